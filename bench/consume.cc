@@ -235,7 +235,7 @@ class Bench {
       std::this_thread::sleep_for(1ms);
       FidMsg reply;
       const double start = Now();
-      RpcThr::SendRequest(server_, QuibraServerProgramId, NullProc, &tablet_, 0, nullptr, &reply);
+      RpcThr::SendRequest(server_, QuibraServerProgramId, NullProc, &tablet_, &reply);
       nullCalls.push_back(Now() - start);
       sender.Fill(1, Small);
       const double flushedAt = Now();
@@ -329,8 +329,8 @@ class Bench {
     static char rows[256 << 10];
     const iovec room = {rows, sizeof rows};
     MessageFetchResponse reply;
-    Must(!RpcThr::SendRequest(server_, QuibraServerProgramId, MessageFetchProc, &request, 0,
-                              nullptr, &reply, 1, &room) &&
+    Must(!RpcThr::SendRequest(server_, QuibraServerProgramId, MessageFetchProc, &request, &reply,
+                              {.replyData = {&room, 1}}) &&
              reply.responses_size() == 1 && reply.responses(0).rows_size() > 0,
          "a bare fetch has failed");
     return reply;

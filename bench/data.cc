@@ -169,7 +169,7 @@ class BareWrites {
       WriteFileResponse reply;
       for (size_t i = thread; i < requests_.size(); i += Threads) {
         const int err = RpcThr::SendRequest(server_, FileServerProgramId, FileWriteMCProc,
-                                            &requests_[i], pages_.size(), pages_.data(), &reply);
+                                            &requests_[i], &reply, {.data = pages_});
         Must(!err && reply.status() == 0, "a bare write has failed");
       }
     });
@@ -309,9 +309,8 @@ void Bench::MeasureReads() {
           reads++;
           request.set_offset(next());
           request.set_count(length);
-          const int err =
-              RpcThr::SendRequest(binding, FileServerProgramId, FileReadMCProc, &request, 0,
-                                  nullptr, &reply, pages.size(), pages.data());
+          const int err = RpcThr::SendRequest(binding, FileServerProgramId, FileReadMCProc,
+                                              &request, &reply, {.replyData = pages});
           Must(!err && reply.count() == length, "a bare read has failed");
         });
     Must(server->Calls(FileReadMCProc) == static_cast<int64_t>(before + reads),

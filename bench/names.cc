@@ -88,8 +88,7 @@ class Names {
   }
   template <class Reply>
   void Bare(int procedure, const google::protobuf::MessageLite& request, Reply* reply) {
-    Must(RpcThr::SendRequest(server_, FileServerProgramId, procedure, &request, 0, nullptr,
-                             reply) == 0 &&
+    Must(RpcThr::SendRequest(server_, FileServerProgramId, procedure, &request, reply) == 0 &&
              reply->status() == 0,
          "a bare request failed");
   }

@@ -183,8 +183,8 @@ class Bench {
       const PutRequest request = put;
       for (int i = 0; i < larges_ / (RowsInPut * RecordsInRow * InFlight); ++i) {
         PutResponse reply;
-        Must(!RpcThr::SendRequest(server, DBServerProgramId, PutProc, &request, 1, &payload,
-                                  &reply) &&
+        Must(!RpcThr::SendRequest(server, DBServerProgramId, PutProc, &request, &reply,
+                                  {.data = {&payload, 1}}) &&
                  reply.rowstatus_size() == RowsInPut && reply.rowstatus(0) == 0,
              "a bare put failed");
       }
@@ -196,8 +196,7 @@ class Bench {
         "send, flush, callback : a null call", "k/s", 1e-3, [&] { one.Run(1, small_); },
         [&] {
           FidMsg reply;
-          Must(!RpcThr::SendRequest(server, QuibraServerProgramId, NullProc, &tablet, 0, nullptr,
-                                    &reply),
+          Must(!RpcThr::SendRequest(server, QuibraServerProgramId, NullProc, &tablet, &reply),
                "a null call failed");
         });
   }

@@ -265,8 +265,8 @@ void Call(RpcBinding* server, Procedure procedure, std::vector<char>* bulk = nul
   request.mutable_node();
   const iovec iov = {bulk ? bulk->data() : nullptr, bulk ? bulk->size() : 0};
   const int out = procedure == BulkRequest, in = procedure == BulkReply;
-  const int err = RpcThr::SendRequest(server, FileServerProgramId, procedure, &request, out, &iov,
-                                      &reply, in, &iov);
+  const int err = RpcThr::SendRequest(server, FileServerProgramId, procedure, &request, &reply,
+                                      {.data = {&iov, out}, .replyData = {&iov, in}});
   if (err == 0 && reply.status() == 0) return;
   fprintf(stderr, "bench rpc: call failed with %d\n", err);
   exit(1);

@@ -144,7 +144,7 @@ class Calls {
     request.mutable_node();
     GetattrResponse reply;
     const int err = RpcThr::SendRequest(server, vorl::fs::FileServerProgramId,
-                                        vorl::fs::GetattrProc, &request, 0, nullptr, &reply);
+                                        vorl::fs::GetattrProc, &request, &reply);
     if (err == 0) return;
     fprintf(stderr, "bench security: call failed with %d\n", err);
     exit(1);

@@ -261,8 +261,8 @@ void Bench::Scans() {
   table_.Row("scan of 1 KB rows, decoded | bare", "MB/s", rows.size() / 1e3, scan, [&] {
     request.clear_startkey();
     do {
-      Must(RpcThr::SendRequest(server, DBServerProgramId, ScanProc, &request, 0, nullptr, &reply, 1,
-                               &into) == 0 &&
+      Must(RpcThr::SendRequest(server, DBServerProgramId, ScanProc, &request, &reply,
+                               {.replyData = {&into, 1}}) == 0 &&
                reply.status() == 0,
            "a bare scan has failed");
       request.set_startkey(reply.nextkey());
@@ -294,9 +294,7 @@ void Bench::Gets() {
   GetRootResponse reply;
   table_.Row(
       "get of one row | null call", "k/s", 1e-3, [&] { get(1); },
-      [&] {
-        RpcThr::SendRequest(server, FileServerProgramId, GetRootProc, &null, 0, nullptr, &reply);
-      });
+      [&] { RpcThr::SendRequest(server, FileServerProgramId, GetRootProc, &null, &reply); });
 
   const int gets = Calls(GetProc), schemas = Calls(ColumnFamilyScanProc);
   get(1);
@@ -354,8 +352,8 @@ void Bench::AcknowledgedPuts() {
       const PutRequest own = request;
       PutResponse reply;
       for (size_t row = thread * perRequest; row < rows.size(); row += Threads * perRequest) {
-        Must(RpcThr::SendRequest(server, DBServerProgramId, PutProc, &own, payload.iov().size(),
-                                 payload.iov().data(), &reply) == 0,
+        Must(RpcThr::SendRequest(server, DBServerProgramId, PutProc, &own, &reply,
+                                 {.data = payload.iov()}) == 0,
              "a bare put has failed");
       }
     };
@@ -397,8 +395,8 @@ void Bench::AwaitedPuts() {
       [&] {
         forEachRow([&](VorlCPut*) {
           PutResponse reply;
-          Must(RpcThr::SendRequest(server, DBServerProgramId, PutProc, &request,
-                                   payload.iov().size(), payload.iov().data(), &reply) == 0,
+          Must(RpcThr::SendRequest(server, DBServerProgramId, PutProc, &request, &reply,
+                                   {.data = payload.iov()}) == 0,
                "a bare put has failed");
         });
       });

@@ -238,9 +238,7 @@ class RpcAdminServerTest : public testing::Test {
   template <class Response, class Request>
   Response Call(uint16_t procedure, const Request& request) {
     Response reply;
-    EXPECT_EQ(RpcThr::SendRequest(self_, RpcAdminServerProgramId, procedure, &request, 0, nullptr,
-                                  &reply),
-              0);
+    EXPECT_EQ(RpcThr::SendRequest(self_, RpcAdminServerProgramId, procedure, &request, &reply), 0);
     return reply;
   }
 
@@ -273,12 +271,11 @@ TEST_F(RpcAdminServerTest, SetsTheTraceLevel) {
 TEST_F(RpcAdminServerTest, RefusesWhatItDoesNotKnow) {
   const iovec nonsense = {const_cast<char*>("\xff"), 1};
   RpcTraceResponse reply;
-  EXPECT_EQ(RpcThr::SendRequest(self_, RpcAdminServerProgramId, TraceLevelProc, nullptr, 1,
-                                &nonsense, &reply),
+  EXPECT_EQ(RpcThr::SendRequest(self_, RpcAdminServerProgramId, TraceLevelProc, nullptr, &reply,
+                                {.data = {&nonsense, 1}}),
             0);
   EXPECT_EQ(reply.status(), EINVAL);
-  EXPECT_EQ(RpcThr::SendRequest(self_, RpcAdminServerProgramId, 4, &reply, 0, nullptr, &reply),
-            ENOSYS);
+  EXPECT_EQ(RpcThr::SendRequest(self_, RpcAdminServerProgramId, 4, &reply, &reply), ENOSYS);
 }
 
 TEST_F(RpcAdminServerTest, ListsConnectionsPageByPage) {
@@ -320,7 +317,7 @@ TEST_F(RpcAdminServerTest, DropsAnAddressForGood) {
   node.HandleBytes(TestProgramId, 1, [](standin::Call&) {});
   RpcBinding* binding = RpcBinding::GetBindingTo(1, &Address, node.port());
   const auto call = [binding] {
-    return RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, 0, nullptr, nullptr);
+    return RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, nullptr);
   };
   EXPECT_EQ(call(), 0);
   RemoveBindingRequest request;

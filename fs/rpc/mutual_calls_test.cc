@@ -121,7 +121,7 @@ class Service {
   Frame StartCall() {
     call_ = std::async(std::launch::async, [this] {
       GetattrResponse reply;
-      const int err = RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, 0, nullptr, &reply);
+      const int err = RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, &reply);
       return err ? err : reply.status();
     });
     Frame called;
@@ -182,7 +182,7 @@ class Service {
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     binding_ = RpcBinding::GetBindingTo(1, &Localhost, ntohs(address.sin_port), Cluster);
     auto first = std::async(std::launch::async, [this] {
-      return RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, 0, nullptr, nullptr);
+      return RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, nullptr);
     });
     called_.emplace(accept(listener, nullptr, nullptr), [this](const std::string& ticket) {
       return ticket.empty() ? keys_ : std::vector{processTicket_.userkey().key()};

@@ -165,31 +165,23 @@ int RpcThr::Initialize(const Options& options) {
 }
 
 int RpcThr::SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
-                        const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
-                        google::protobuf::MessageLite* reply, int replyIovlen,
-                        const iovec* replyIov, RpcIovSetupCallback setup, void* setupArg,
-                        uint32_t* replyDataLen, bool* hasLeft, bool asksForPatience) {
-  if (replyDataLen) *replyDataLen = 0;
-  if (hasLeft) *hasLeft = false;
-  const WorkArea wa = NewOperation(binding);
-  if (const int err = wa->rpcWA.frame.SetMessage(request, iovlen, iov)) return err;
-  wa->rpcWA.reply.Expect(reply, replyIovlen, replyIov, setup, setupArg);
-  const int err = Call(wa.get(), program, procedure, asksForPatience);
-  if (hasLeft) *hasLeft = wa->rpcWA.callEpoch != 0;
+                        const google::protobuf::MessageLite* request,
+                        google::protobuf::MessageLite* reply, const RpcCallOptions& options) {
+  if (options.replyDataLen) *options.replyDataLen = 0;
+  if (options.hasLeft) *options.hasLeft = false;
+  const WorkArea wa = NewOperation(binding, options.maxMillis);
+  if (const int err =
+          wa->rpcWA.frame.SetMessage(request, options.data.size(), options.data.data())) {
+    return err;
+  }
+  wa->rpcWA.reply.Expect(reply, options.replyData.size(), options.replyData.data(), options.setup,
+                         options.setupArg);
+  const int err = Call(wa.get(), program, procedure, options.asksForPatience);
+  if (options.hasLeft) *options.hasLeft = wa->rpcWA.callEpoch != 0;
   if (err) return err;
   if (const int err = wa->rpcWA.reply.Parse()) return err;
-  if (replyDataLen) *replyDataLen = wa->rpcWA.reply.dataLen();
+  if (options.replyDataLen) *options.replyDataLen = wa->rpcWA.reply.dataLen();
   return 0;
-}
-
-int RpcThr::SendBriefRequest(uint64_t millis, RpcBinding* binding, uint16_t program,
-                             uint16_t procedure, const google::protobuf::MessageLite* request,
-                             google::protobuf::MessageLite* reply) {
-  const WorkArea wa = NewOperation(binding, millis);
-  if (const int err = wa->rpcWA.frame.SetMessage(request)) return err;
-  wa->rpcWA.reply.Expect(reply);
-  const int err = Call(wa.get(), program, procedure);
-  return err ? err : wa->rpcWA.reply.Parse();
 }
 
 int RpcThr::SendRawRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,

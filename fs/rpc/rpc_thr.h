@@ -3,6 +3,7 @@
 #include <sys/uio.h>
 
 #include <cstdint>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -17,11 +18,30 @@ namespace vorl::fs {
 
 class RpcCallContext;
 
+// What only some calls of RpcThr::SendRequest need.
+struct RpcCallOptions {
+  // These vectors follow the request's message in the frame. If the request is null and this is a
+  // single vector, that vector is the message.
+  std::span<const iovec> data = {};
+  // The reply's bulk data goes to `replyData`, or to the vectors that `setup` gives. There may be
+  // less data than room: `*replyDataLen` tells how much came, 0 if the call failed.
+  std::span<const iovec> replyData = {};
+  RpcIovSetupCallback setup = nullptr;
+  void* setupArg = nullptr;
+  uint32_t* replyDataLen = nullptr;
+  // After a failure this tells whether the server may have had the request.
+  bool* hasLeft = nullptr;
+  bool asksForPatience = false;  // tells the server that the call never times out, though it does
+  // For a caller that can ask another server instead: a time-out for this call, if it is shorter
+  // than the usual one. 0: none.
+  uint64_t maxMillis = 0;
+};
+
 // Remote calls for every thread but the RPC thread itself. Each method blocks the calling thread
 // until the call has ended.
 //
 //   RpcBinding* server = RpcBinding::GetBindingTo(1, &ip, port);
-//   int err = RpcThr::SendRequest(server, program, procedure, &request, 0, nullptr, &reply);
+//   int err = RpcThr::SendRequest(server, program, procedure, &request, &reply);
 class RpcThr {
  public:
   struct Options {
@@ -42,14 +62,7 @@ class RpcThr {
   static int Initialize(const Options& options);
   static int Initialize() { return Initialize(Options()); }
 
-  // Makes one call. The request's data vectors follow its message in the frame; if `request` is
-  // null and there is one vector, that vector is the message. The reply's bulk data goes to
-  // `replyIov`, or to the vectors that `setup` gives. There may be less data than room:
-  // `replyDataLen` tells how much came, 0 if the call failed. After a failure `hasLeft` tells
-  // whether the server may have had the request. `asksForPatience` tells the server that the call
-  // never times out, though it does.
-  //
-  // Answers 0 once the reply has been parsed and its data read, else a positive
+  // Makes one call. Answers 0 once the reply has been parsed and its data read, else a positive
   // code, among them:
   //
   //   E2BIG          the request is too long or lacks a required field
@@ -64,26 +77,17 @@ class RpcThr {
   //                  asks for a call that never times out
   //   InvalidTicket  the server refused this process's ticket
   static int SendRequest(RpcBinding* binding, uint16_t program, uint16_t procedure,
-                         const google::protobuf::MessageLite* request, int iovlen, const iovec* iov,
-                         google::protobuf::MessageLite* reply, int replyIovlen = 0,
-                         const iovec* replyIov = nullptr, RpcIovSetupCallback setup = nullptr,
-                         void* setupArg = nullptr, uint32_t* replyDataLen = nullptr,
-                         bool* hasLeft = nullptr, bool asksForPatience = false);
+                         const google::protobuf::MessageLite* request,
+                         google::protobuf::MessageLite* reply, const RpcCallOptions& options = {});
 
   static int SendRequestWithIovSetupCB(RpcBinding* binding, uint16_t program, uint16_t procedure,
                                        const google::protobuf::MessageLite* request,
                                        google::protobuf::MessageLite* reply,
                                        RpcIovSetupCallback setup, void* setupArg,
                                        uint32_t* replyDataLen = nullptr) {
-    return SendRequest(binding, program, procedure, request, 0, nullptr, reply, 0, nullptr, setup,
-                       setupArg, replyDataLen);
+    return SendRequest(binding, program, procedure, request, reply,
+                       {.setup = setup, .setupArg = setupArg, .replyDataLen = replyDataLen});
   }
-
-  // For a caller that can ask another server instead. If there is no reply after `millis`, the call
-  // ends with ETIMEDOUT; it ends earlier if the usual time-out is shorter.
-  static int SendBriefRequest(uint64_t millis, RpcBinding* binding, uint16_t program,
-                              uint16_t procedure, const google::protobuf::MessageLite* request,
-                              google::protobuf::MessageLite* reply);
 
   // A call whose messages the caller encodes and decodes. `take` gets the reply's bytes, on the
   // calling thread, and only if the call succeeded.

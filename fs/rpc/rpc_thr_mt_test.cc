@@ -42,8 +42,8 @@ int Call(RpcBinding* binding, int number, size_t dataLen) {
   memset(out, 'a' + number % 26, dataLen);
   std::string in(dataLen, ' ');
   const iovec from = {out, dataLen}, to = {in.data(), dataLen};
-  const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 1, &from,
-                                      &reply, 1, &to);
+  const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, &reply,
+                                      {.data = {&from, 1}, .replyData = {&to, 1}});
   if (err) return err;
   return reply.status() == number && in == std::string(out, dataLen) ? 0 : -1;
 }

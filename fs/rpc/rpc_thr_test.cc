@@ -52,8 +52,9 @@ class RpcThrTest : public testing::Test {
     const iovec from = {out.data(), out.size()};
     // Two vectors, so that the boundary between them lies in the data.
     const iovec to[] = {{in.data(), room / 3}, {in.data() + room / 3, room - room / 3}};
-    const int err = RpcThr::SendRequest(binding_, FileServerProgramId, GetattrProc | patience_,
-                                        &request, 1, &from, &reply, 2, to);
+    const int err =
+        RpcThr::SendRequest(binding_, FileServerProgramId, GetattrProc | patience_, &request,
+                            &reply, {.data = {&from, 1}, .replyData = {to, 2}});
     if (err) return err;
     return reply.status() == calls_ && in == std::string(replyData, 'b') ? 0 : -1;
   }
@@ -135,8 +136,7 @@ TEST_F(RpcThrTest, LateReplyIsDropped) {
     call.bulkOut.assign(100'000, 'l');
   });
   RpcBinding::timeoutSeconds_ = 1;
-  EXPECT_EQ(RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, 0, nullptr, nullptr),
-            ETIMEDOUT);
+  EXPECT_EQ(RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, nullptr), ETIMEDOUT);
   RpcBinding::timeoutSeconds_ = RpcBinding::MaxTimeout;
   timedOut.release();
   EXPECT_EQ(Call(10, 10), 0);
@@ -165,7 +165,7 @@ TEST_F(RpcThrTest, HeaderTellsWhoCalls) {
   constexpr uint16_t NoTimeout = 0x8000;
   for (int i = 0; i < 20; ++i) {
     ASSERT_EQ(RpcThr::SendRequest(binding_, FileServerProgramId, SetattrProc | NoTimeout, &request,
-                                  0, nullptr, &reply),
+                                  &reply),
               0);
   }
   const RpcHeader& first = headers[0];
@@ -205,7 +205,7 @@ TEST(RpcThr, AllConnectionsCarryTheirShare) {
   RpcBinding* binding = RpcBinding::GetBindingTo(3, ips, node.port());
   std::map<int, int> calls;
   while (calls.size() < 3 || calls[3] < 10) {
-    ASSERT_EQ(RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, 0, nullptr, nullptr), 0);
+    ASSERT_EQ(RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, nullptr), 0);
     ++calls[node.Log().back().connection];
     ASSERT_LT(calls[1], 10'000);
   }

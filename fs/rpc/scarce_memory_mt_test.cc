@@ -74,8 +74,7 @@ class Neighbours {
   }
 
   int Call(Procedure procedure = Answer) {
-    const int err =
-        RpcThr::SendRequest(binding_, TestProgramId, procedure, nullptr, 0, nullptr, nullptr);
+    const int err = RpcThr::SendRequest(binding_, TestProgramId, procedure, nullptr, nullptr);
     EXPECT_TRUE(err || !secure_ || seenUid_ == uid_) << "the former user's call";
     return err;
   }

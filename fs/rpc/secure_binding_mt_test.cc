@@ -169,8 +169,8 @@ class SecureBindingTest : public testing::Test {
     GetattrResponse reply;
     std::string out(data, 'o'), in(data, ' ');
     const iovec from = {out.data(), data}, to = {in.data(), data};
-    const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 1,
-                                        &from, &reply, 1, &to);
+    const int err = RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, &reply,
+                                        {.data = {&from, 1}, .replyData = {&to, 1}});
     if (err) return err;
     if (user) *user = reply.attr().uid();
     return reply.status() == number && in == out ? 0 : -1;
@@ -216,15 +216,14 @@ TEST_F(SecureBindingTest, PlainPeersGetNoSession) {
   AuthenticationReq challenge;
   challenge.set_challenge(1);
   AuthenticationResp response;
-  EXPECT_EQ(RpcThr::SendRequest(self, SecureServerProgramId, ChallengeResponseProc, &challenge, 0,
-                                nullptr, &response),
+  EXPECT_EQ(RpcThr::SendRequest(self, SecureServerProgramId, ChallengeResponseProc, &challenge,
+                                &response),
             InvalidTicket);
   RefreshTicketReq refresh;
   refresh.set_encryptedticket(standin::MakeTicket({}, ClusterKeyBytes).encryptedticket());
   RefreshTicketResp refreshed;
-  EXPECT_EQ(RpcThr::SendRequest(self, SecureServerProgramId, RefreshTicketProc, &refresh, 0,
-                                nullptr, &refreshed),
-            0);
+  EXPECT_EQ(
+      RpcThr::SendRequest(self, SecureServerProgramId, RefreshTicketProc, &refresh, &refreshed), 0);
   EXPECT_EQ(refreshed.status(), EINVAL);
 }
 
@@ -257,9 +256,9 @@ TEST_F(SecureBindingTest, ACallThatIsTooLongOnceEncryptedSpoilsNoOther) {
   const iovec all = {message.data(), message.size()};
   GetattrResponse reply;
   for (int i = 0; i < 2; ++i) {
-    EXPECT_EQ(
-        RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, nullptr, 1, &all, &reply),
-        E2BIG);
+    EXPECT_EQ(RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, nullptr, &reply,
+                                  {.data = {&all, 1}}),
+              E2BIG);
   }
   for (int i = 0; i < 4; ++i) EXPECT_EQ(Call(binding), 0);
 }
@@ -623,8 +622,8 @@ TEST_F(SecureBindingTest, CallsGoOnWhileTheKeyChanges) {
         request.mutable_node()->set_cinum(5);
         GetattrResponse reply;
         while (++calls < 1000) {
-          failures += RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, 0,
-                                          nullptr, &reply) != 0;
+          failures +=
+              RpcThr::SendRequest(binding, FileServerProgramId, GetattrProc, &request, &reply) != 0;
         }
       });
     }

@@ -120,7 +120,7 @@ void Serve(int tell) {
     if (ctx->procedureId == GoBackAnHour) clock.SetWallMillis(now - 3'600'000);
     if (ctx->procedureId == CallPlainCluster) {
       RpcBinding* out = RpcBinding::GetBindingTo(1, Ips, 1, "plain");
-      reply.set_status(RpcThr::SendRequest(out, TestProgramId, Echo, nullptr, 0, nullptr, &reply));
+      reply.set_status(RpcThr::SendRequest(out, TestProgramId, Echo, nullptr, &reply));
     }
     RpcThr::GetData(ctx, 1, &place);
     RpcThr::SendReply(ctx, &reply, 1, &place);
@@ -275,8 +275,8 @@ class SecurePairTest : public testing::Test {
     GetattrResponse reply;
     std::string out(size, 'o'), in(size, ' ');
     const iovec from = {out.data(), size}, to = {in.data(), size};
-    const int err =
-        RpcThr::SendRequest(binding, TestProgramId, Echo, &request, 1, &from, &reply, 1, &to);
+    const int err = RpcThr::SendRequest(binding, TestProgramId, Echo, &request, &reply,
+                                        {.data = {&from, 1}, .replyData = {&to, 1}});
     return err ? err : reply.status() == MyUid && in == out ? 0 : -1;
   }
 
@@ -297,15 +297,14 @@ TEST_F(SecurePairTest, KnowsWhereTheCallerListens) {
   RpcBinding* binding =
       RpcBinding::GetBindingTo(1, ips.data(), port_, "secure", {.listenPort = 4711});
   GetattrResponse reply;
-  EXPECT_EQ(RpcThr::SendRequest(binding, TestProgramId, TellMyPort, nullptr, 0, nullptr, &reply),
-            0);
+  EXPECT_EQ(RpcThr::SendRequest(binding, TestProgramId, TellMyPort, nullptr, &reply), 0);
   EXPECT_EQ(reply.status(), 4711);
 }
 
 TEST_F(SecurePairTest, ASecureProcessCallsNobodyInClear) {
   GetattrResponse reply;
   EXPECT_EQ(RpcThr::SendRequest(RpcBinding::GetBindingTo(1, Ips, port_, "secure"), TestProgramId,
-                                CallPlainCluster, nullptr, 0, nullptr, &reply),
+                                CallPlainCluster, nullptr, &reply),
             0);
   EXPECT_EQ(reply.status(), NoTicket);
 }
@@ -458,9 +457,9 @@ TEST_F(SecurePairTest, NobodyWaitsForAnAnswerThatCantBeEncrypted) {
   const iovec data = {unread, sizeof unread};
   for (const size_t length : {Unaffordable, size_t{MaxMsgLen}}) {
     request.mutable_node()->set_cid(length);
-    EXPECT_EQ(
-        RpcThr::SendRequest(binding, TestProgramId, AnswerTooMuch, &request, 1, &data, &reply),
-        ECONNRESET)
+    EXPECT_EQ(RpcThr::SendRequest(binding, TestProgramId, AnswerTooMuch, &request, &reply,
+                                  {.data = {&data, 1}}),
+              ECONNRESET)
         << length;
   }
   EXPECT_EQ(Call(binding, 10), 0);

@@ -213,8 +213,7 @@ TEST_F(SecurityHelperTest, OnlyTheRetrievalLogsInAsThisHost) {
   rada::GetServerTicketRequest request;
   ASSERT_TRUE(request.ParseFromString(rada.Log().back().message));
   rada::GetServerTicketResponse reply;
-  EXPECT_EQ(RpcThr::SendRequest(shared, RadaProgramId, rada::GetServerTicketProc, &request, 0,
-                                nullptr, &reply),
+  EXPECT_EQ(RpcThr::SendRequest(shared, RadaProgramId, rada::GetServerTicketProc, &request, &reply),
             0);
   EXPECT_EQ(reply.status(), 1000);
   EXPECT_EQ(retrieve(), 2000) << "beside the user's connection";

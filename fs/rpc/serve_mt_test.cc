@@ -125,8 +125,9 @@ class ServeTest : public testing::TestWithParam<const char*> {
     std::string out(dataLen, 'o'), in(room, ' ');
     const iovec from = {out.data(), dataLen}, to = {in.data(), room};
     uint32_t got = 77;
-    const int err = RpcThr::SendRequest(Binding(), TestProgramId, procedure, &request, 1, &from,
-                                        &reply, 1, &to, nullptr, nullptr, &got);
+    const int err =
+        RpcThr::SendRequest(Binding(), TestProgramId, procedure, &request, &reply,
+                            {.data = {&from, 1}, .replyData = {&to, 1}, .replyDataLen = &got});
     if (err) return got == 0 ? err : -1;
     if (procedure == KeepData) out.clear();
     return reply.status() == calls && got == out.size() && in.starts_with(out) ? 0 : -1;

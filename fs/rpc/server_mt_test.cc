@@ -214,7 +214,7 @@ TEST(Watches, ARefusedOneCostsOneConnection) {
     node.HandleBytes(TestProgramId, 1, [](standin::Call&) {});
     RpcBinding* const binding = RpcBinding::GetBindingTo(1, &Localhost, node.port());
     const auto call = [binding] {
-      return RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, 0, nullptr, nullptr);
+      return RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, nullptr);
     };
     g_watchesLeft = 0;
     EXPECT_EQ(call(), ENOBUFS) << "which is tried again";
@@ -254,15 +254,14 @@ TEST(ServerStart, Environment) {
       RpcBinding* binding =
           RpcBinding::GetBindingTo(1, &Localhost, node.port(), nullptr, {.flags = c.flags});
       RpcHeader seen;
-      ASSERT_EQ(RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, 0, nullptr, &seen), 0);
+      ASSERT_EQ(RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, &seen), 0);
       EXPECT_THAT(seen.ipaddr(), testing::ElementsAreArray(c.ips));
       EXPECT_EQ(seen.port(), c.port ? c.port : own);
 
       QueryBindingsResponse listing;
-      ASSERT_EQ(
-          RpcThr::SendRequest(RpcBinding::GetBindingTo(1, &Localhost, own), RpcAdminServerProgramId,
-                              QueryBindingProc, nullptr, 0, nullptr, &listing),
-          0);
+      ASSERT_EQ(RpcThr::SendRequest(RpcBinding::GetBindingTo(1, &Localhost, own),
+                                    RpcAdminServerProgramId, QueryBindingProc, nullptr, &listing),
+                0);
       int found = 0;
       for (const RpcConnectionInfo& info : listing.connections()) {
         if (info.port() != node.port()) continue;

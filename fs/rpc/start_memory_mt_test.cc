@@ -30,7 +30,7 @@ TEST(StartMemory, WhatFailsLeavesNothingAndCanBeTriedAgain) {
     node.HandleBytes(TestProgramId, 1, [](standin::Call&) {});
     const uint32_t ip = INADDR_LOOPBACK;
     RpcBinding* const binding = RpcBinding::GetBindingTo(1, &ip, node.port());
-    EXPECT_EQ(RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, 0, nullptr, nullptr), 0);
+    EXPECT_EQ(RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, nullptr), 0);
   });
 }
 

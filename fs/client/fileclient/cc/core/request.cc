@@ -109,11 +109,15 @@ void RequestLoop::Transmit(Attempt* attempt) {
            PEER_ARGS(attempt->binding->GetPeer()), FID_ARGS(fid));
   }
   ClientStatsRpcStart(policy.program, attempt->procedure);
-  attempt->err = RpcThr::SendRequest(attempt->binding, policy.program, attempt->procedure, &request,
-                                     attempt->data.size(), attempt->data.data(), reply,
-                                     attempt->replyData.size(), attempt->replyData.data(),
-                                     attempt->setup, attempt->setupArg, &attempt->replyDataLen,
-                                     &attempt->hasLeft, attempt->asksForPatience);
+  attempt->err =
+      RpcThr::SendRequest(attempt->binding, policy.program, attempt->procedure, &request, reply,
+                          {.data = attempt->data,
+                           .replyData = attempt->replyData,
+                           .setup = attempt->setup,
+                           .setupArg = attempt->setupArg,
+                           .replyDataLen = &attempt->replyDataLen,
+                           .hasLeft = &attempt->hasLeft,
+                           .asksForPatience = attempt->asksForPatience});
   ClientStatsRpcEnd(policy.program, attempt->procedure);
   replyLost |= attempt->lostReply();
   if (attempt->err) return;

@@ -31,8 +31,8 @@ int NfsMonitor::SendReqToNfsMon(const NFSMonRequest& request) {
   RpcBinding* const monitor = RpcBinding::GetBindingTo(1, &localhost, port_, clusterName_.c_str(),
                                                        {.keyType = KefsUtilKey});
   NFSMonResponse reply;
-  const int err = RpcThr::SendRequest(monitor, NFSServerMonitorProgramId, NFSMonProc, &request, 0,
-                                      nullptr, &reply);
+  const int err =
+      RpcThr::SendRequest(monitor, NFSServerMonitorProgramId, NFSMonProc, &request, &reply);
   if (err || reply.status()) {
     GTRACE(Cidcache, ERROR, "NFSMonProc failed with status %lld, err %lld",
            err ? 0 : reply.status(), err);

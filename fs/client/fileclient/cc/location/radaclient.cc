@@ -175,10 +175,8 @@ int RadaClient::SendReqToRADA(RpcBinding* rada, int procedure,
   const uint64_t peer = rada->GetPeer();
   GTRACE(Cidcache, DEBUG, "Sending RPC to RADA: %lld.%lld.%lld.%lld:%lld", PEER_ARGS(peer));
   reply->Clear();
-  const int err =
-      maxMillis
-          ? RpcThr::SendBriefRequest(maxMillis, rada, RadaProgramId, procedure, &request, reply)
-          : RpcThr::SendRequest(rada, RadaProgramId, procedure, &request, 0, nullptr, reply);
+  const int err = RpcThr::SendRequest(rada, RadaProgramId, procedure, &request, reply,
+                                      {.maxMillis = maxMillis});
   const auto level = err == ENOSYS ? TraceLevel::DEBUG : TraceLevel::ERROR;
   if (err && GTrace::Records(TraceModule::Cidcache, level)) {
     TraceLine(ThisFile, __LINE__, TraceModule::Cidcache, level,

@@ -21,8 +21,7 @@ TEST(SecureCluster, ShowsTheRightTicketToEachServer) {
   request.set_cid(1);
   ASSERT_EQ(0, client.AddCredentials(request.mutable_creds()));
   GetRootResponse reply;
-  EXPECT_EQ(0, RpcThr::SendRequest(server, FileServerProgramId, GetRootProc, &request, 0, nullptr,
-                                   &reply));
+  EXPECT_EQ(0, RpcThr::SendRequest(server, FileServerProgramId, GetRootProc, &request, &reply));
   EXPECT_EQ(0, reply.status());
   EXPECT_NE(nullptr, server->sessionKey());
 
