@@ -370,7 +370,7 @@ uint64_t InodeTab::SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp aske
   return inode->SizeAfterReplyLocked(told, asked);
 }
 
-void InodeTab::TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
+void InodeTab::NoteAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
                          ClientFileAttr* fattr) {
   GetAttrFromMsg(told, fattr);
   fattr->fid = fid;

@@ -92,7 +92,7 @@ class InodeTab {
   uint64_t SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp asked);
   // Fills `fattr` with the attributes that a server has `told`, and with the size that counts.
   // Later look-ups then answer no older size.
-  void TellAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked, ClientFileAttr* fattr);
+  void NoteAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked, ClientFileAttr* fattr);
   // Whether a buffer of the file has been written since `asked` was noted.
   bool HasWrittenSince(const Fid& fid, WriteStamp asked);
   // How often this client has the file open. Doesn't enter the file into this table.

@@ -162,7 +162,7 @@ int ClusterClient::GetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* usern
   GetattrResponse reply;
   if (const int err = FetchAttr(this, fid, username, &reply, &asked)) return err;
   itab_->CacheThisInode(*fid, reply.attr(), asked);
-  if (fattr) itab_->TellAttrs(*fid, reply.attr(), asked, fattr);
+  if (fattr) itab_->NoteAttrs(*fid, reply.attr(), asked, fattr);
   return 0;
 }
 
@@ -170,7 +170,7 @@ int ClusterClient::DoGetAttr(FidMsg* fid, ClientFileAttr* fattr, const char* use
   WriteStamp asked = NoStamp;
   GetattrResponse reply;
   if (const int err = FetchAttr(this, fid, username, &reply, &asked)) return err;
-  itab_->TellAttrs(*fid, reply.attr(), asked, fattr);
+  itab_->NoteAttrs(*fid, reply.attr(), asked, fattr);
   return 0;
 }
 
@@ -267,7 +267,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
       (itab_->AwaitCrossedWrites(*fid) || itab_->HasWrittenSince(*fid, asked) || once.wasDone())) {
     RefreshAttrs(this, *fid, /*truncated=*/true);
   }
-  if (retAttr) itab_->TellAttrs(*fid, reply.attr(), asked, retAttr);
+  if (retAttr) itab_->NoteAttrs(*fid, reply.attr(), asked, retAttr);
   GTRACE(Client, DEBUG, "Setattr: exit %lld", 0);
   return 0;
 }

@@ -115,7 +115,7 @@ int ClusterClient::Link(const FidMsg* srcFid, const FidMsg* dstDirFid, const cha
   Refresh(itab_.get(), *dstDirFid, reply.has_posttargetdirattr(), reply.posttargetdirattr());
   Refresh(itab_.get(), *srcFid, reply.has_postsourceattr(), reply.postsourceattr(), asked);
   if (attrs && reply.has_postsourceattr()) {
-    itab_->TellAttrs(*srcFid, reply.postsourceattr(), asked, attrs);
+    itab_->NoteAttrs(*srcFid, reply.postsourceattr(), asked, attrs);
   }
   return 0;
 }

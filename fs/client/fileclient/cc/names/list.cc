@@ -88,7 +88,7 @@ void AddRecord(const Pages& pages, const ReaddirEnt& entry, std::vector<ClientFi
   record.offset = entry.cookie();
   record.fid = entry.node();
   if (entry.has_attr()) {
-    pages.client->itab_->TellAttrs(entry.node(), entry.attr(), pages.asked, &record);
+    pages.client->itab_->NoteAttrs(entry.node(), entry.attr(), pages.asked, &record);
   }
 }
 

@@ -178,7 +178,7 @@ int Walk::Arrive(FidMsg* returnFid) {
                                        .asked = asked,
                                        .touch = true,
                                        .updateIfCreated = !client.isFuseClient_});
-    if (fattr) client.itab_->TellAttrs(fid, last().attr(), asked, fattr);
+    if (fattr) client.itab_->NoteAttrs(fid, last().attr(), asked, fattr);
   } else if (fattr) {
     if (const int err = client.GetAttr(returnFid, fattr, username)) return err;
   }
