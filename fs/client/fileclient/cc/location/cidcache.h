@@ -69,12 +69,11 @@ class CidCache {
   // replica for a read. Asks the location service if need be, and waits as long as the mount
   // allows. Answers null, and sets `err`, if there is no server.
   RpcBinding* GetBinding(uint32_t cid, bool isUpdate, int* serverId, int* err);
-  // Finds the server like GetBinding, but answers all of its bindings, one for each of its ports.
-  // The array is the same for all containers of the server, and lives as long as the cache.
-  RpcBinding* const* GetAllBindings(uint32_t cid, bool isUpdate, int* numBindings, int* err);
-  // Does the same as GetAllBindings with what is cached, without a call or a wait. Answers null if
+  // Finds the server like GetBinding, but answers all of its bindings; none if there is no server.
+  ServerBindings GetAllBindings(uint32_t cid, bool isUpdate, int* err);
+  // Does the same as GetAllBindings with what is cached, without a call or a wait. Answers none if
   // no server is known, or if it is down.
-  RpcBinding* const* GetKnownBindings(uint32_t cid, bool isUpdate, int* numBindings);
+  ServerBindings GetKnownBindings(uint32_t cid, bool isUpdate);
 
   // Answers the name of the container's server, never NoServer. All clients of the process get the
   // same name for a server, and another one for another server. Uses only what is cached, so it

@@ -67,21 +67,16 @@ RpcBinding* CidCache::GetBinding(uint32_t cid, bool isUpdate, int* serverId, int
   return servers_[row].BindingFor(cid);
 }
 
-RpcBinding* const* CidCache::GetAllBindings(uint32_t cid, bool isUpdate, int* numBindings,
-                                            int* err) {
+ServerBindings CidCache::GetAllBindings(uint32_t cid, bool isUpdate, int* err) {
   const int row = FindServer("GetAllBindings", &cid, isUpdate, err);
-  if (row == 0) return nullptr;
-  *numBindings = servers_[row].numBindings();
-  return servers_[row].bindings();
+  return row ? servers_[row].bindings() : ServerBindings();
 }
 
-RpcBinding* const* CidCache::GetKnownBindings(uint32_t cid, bool isUpdate, int* numBindings) {
+ServerBindings CidCache::GetKnownBindings(uint32_t cid, bool isUpdate) {
   ContainerLocation location;
-  if (!cidTab_.LookupFast(LocatedBy(cid), &location)) return nullptr;
+  if (!cidTab_.LookupFast(LocatedBy(cid), &location)) return {};
   const int row = GetServerIndex(location, isUpdate);
-  if (row == 0) return nullptr;
-  *numBindings = servers_[row].numBindings();
-  return servers_[row].bindings();
+  return row ? servers_[row].bindings() : ServerBindings();
 }
 
 // Updates wait for the master even if it is down, so it counts here too. The name of a known server

@@ -589,8 +589,8 @@ TEST(CidCache, ASnapshotStandsForItsOriginal) {
   user.cache.AddSnapMapEntry(snapCid, cid);
   ASSERT_EQ(0, user.Update(cid));
   rig.cluster_.PlaceContainer(cid, {2, 3});
-  int count = 0, err = 0;
-  ASSERT_NE(nullptr, user.cache.GetAllBindings(snapCid, false, &count, &err));
+  int err = 0;
+  ASSERT_FALSE(user.cache.GetAllBindings(snapCid, false, &err).empty());
   std::vector<uint16_t> ports;
   EXPECT_EQ(0, user.cache.GetHostsPortsForCid(snapCid, nullptr, &ports, nullptr, nullptr));
   EXPECT_THAT(ports, SizeIs(2));
@@ -721,13 +721,12 @@ TEST(CidCache, AllContainersOfAServerShareItsBindings) {
   Rig rig;
   User user(&rig);
   const int one = rig.cluster_.AddContainer({0, 1}), two = rig.cluster_.AddContainer({0, 2});
-  int count = 0, err = 0;
-  RpcBinding* const* const bindings = user.cache.GetAllBindings(one, true, &count, &err);
-  ASSERT_NE(nullptr, bindings);
-  EXPECT_EQ(1, count);
+  int err = 0;
+  const ServerBindings bindings = user.cache.GetAllBindings(one, true, &err);
+  ASSERT_EQ(1u, bindings.size());
   EXPECT_EQ(rig.cluster_.server(0).port(), bindings[0]->port_);
-  EXPECT_EQ(bindings, user.cache.GetAllBindings(two, true, &count, &err));
-  EXPECT_EQ(nullptr, user.cache.GetAllBindings(0, true, &count, &err));
+  EXPECT_EQ(bindings.data(), user.cache.GetAllBindings(two, true, &err).data());
+  EXPECT_TRUE(user.cache.GetAllBindings(0, true, &err).empty());
   EXPECT_EQ(EINVAL, err);
 }
 

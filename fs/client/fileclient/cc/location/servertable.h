@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <set>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -14,6 +15,10 @@ namespace vorl::fs {
 
 class Server;
 
+// The bindings of a file server, one for each of its ports. All containers of the server have the
+// same ones, so `data()` tells the server from others. They live as long as the cache.
+using ServerBindings = std::span<RpcBinding* const>;
+
 // One file server, as a cache knows it.
 //
 // Lives as long as its cache, at the same place. Any thread may use it.
@@ -21,9 +26,8 @@ class FServer {
  public:
   static constexpr int MaxBindings = 4;
 
-  // One binding for each port of the server. The first one tells the server from others.
-  RpcBinding* const* bindings() const { return rpcBinding_; }
-  int numBindings() const { return numBindings_; }
+  // The first binding tells the server from others.
+  ServerBindings bindings() const { return {rpcBinding_, static_cast<size_t>(numBindings_)}; }
   // The containers are spread over the ports.
   RpcBinding* BindingFor(uint32_t cid) const { return rpcBinding_[cid % numBindings_]; }
 

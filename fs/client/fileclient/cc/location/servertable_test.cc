@@ -36,11 +36,10 @@ Server ServerOf(const Record& record, int number) {
 std::string Bindings(const ServerTable& table, int row) {
   std::string text;
   const FServer* const server = table.Get(row);
-  for (int i = 0; server && i < server->numBindings(); ++i) {
-    const RpcBinding& binding = *server->bindings()[i];
-    text += std::to_string(binding.port_) + 'x' + std::to_string(binding.numIps_) +
-            (binding.flags_ & RpcBinding::AdvertiseLocalIps ? "in" : "") +
-            (binding.flags_ & RpcBinding::AdvertiseExternalIps ? "out " : " ");
+  for (const RpcBinding* binding : server ? server->bindings() : ServerBindings()) {
+    text += std::to_string(binding->port_) + 'x' + std::to_string(binding->numIps_) +
+            (binding->flags_ & RpcBinding::AdvertiseLocalIps ? "in" : "") +
+            (binding->flags_ & RpcBinding::AdvertiseExternalIps ? "out " : " ");
   }
   return text;
 }

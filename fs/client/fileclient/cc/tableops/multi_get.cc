@@ -134,30 +134,28 @@ class RequestMaker {
 
   GetCall& call_;
   std::list<MultiTabletGetOp>& ops_;
-  std::map<RpcBinding* const*, Server> servers_;
+  std::map<RpcBinding* const*, Server> servers_;  // by the data() of their bindings
 
   // These belong to the last key.
   TabletRef tablet_;
-  RpcBinding* const* bindings_ = nullptr;
-  int numBindings_ = 0;
+  ServerBindings bindings_;
   MultiTabletGetRequest shape_;
   std::string shapeBytes_;
 };
 
 bool RequestMaker::Locate(std::string_view key) {
-  if (bindings_ && tablet_->Holds(key)) return true;
-  bindings_ = nullptr;
+  if (!bindings_.empty() && tablet_->Holds(key)) return true;
+  bindings_ = {};
   if (call_.inode->table().tablets().GetTabletEntry(key, &tablet_) != 0) {
     GTRACE(ApiCommon, ERROR, "Error fetching tablet entry");
     return false;
   }
   int err = 0;
-  bindings_ = call_.client->cidCache_.GetAllBindings(tablet_->fid.cid(), /*isUpdate=*/true,
-                                                     &numBindings_, &err);
-  if (!bindings_) {
+  bindings_ = call_.client->cidCache_.GetAllBindings(tablet_->fid.cid(), /*isUpdate=*/true, &err);
+  if (bindings_.empty()) {
     GTRACE(ApiCommon, ERROR, "Error from GetAllBindings error: cid %d", tablet_->fid.cid());
   }
-  return bindings_ != nullptr;
+  return !bindings_.empty();
 }
 
 void RequestMaker::Add(int index, const GetParts& parts) {
@@ -168,11 +166,11 @@ void RequestMaker::Add(int index, const GetParts& parts) {
   if (parts.filter) *shape_.mutable_filter() = *parts.filter;
   shape_.SerializeToString(&shapeBytes_);
 
-  Server& server = servers_[bindings_];
+  Server& server = servers_[bindings_.data()];
   MultiTabletGetOp*& op = server.newestByShape[shapeBytes_];
   if (!op || op->totalRows == MaxKeysInRequest) {
     op = &ops_.emplace_back();
-    if (numBindings_ > 0) op->binding = bindings_[++server.bindingIdx % numBindings_];
+    op->binding = bindings_[++server.bindingIdx % bindings_.size()];
     op->multiTabletGetReq = shape_;
     *op->multiTabletGetReq.mutable_creds() = call_.creds;
     op->multiTabletGetReq.set_schemaversion(table.schemaVersion());

@@ -431,7 +431,6 @@ TEST_F(Scan, OfAStreamGoesOnBehindItsLastRow) {
   fetch();
   EXPECT_TRUE(scanner.HasRoom());
   EXPECT_GT(scanner.expectedSize_, 0);
-  EXPECT_NE(nullptr, scanner.lastBindings_);
   fetch();
   EXPECT_EQ(1, scanner.nemptyscans_);
   EXPECT_EQ(0, scanner.expectedSize_);

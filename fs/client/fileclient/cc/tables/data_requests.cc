@@ -279,36 +279,27 @@ int DBMultiTabletGetRPC(Inode* table, const MultiTabletGetRequest& request,
 }
 
 int DBScanRPC(Inode* table, const Fid& tablet, ScanRequest* request, ScanResponse* reply,
-              RpcBinding* const** bindings, int* numBindings, char** buffer, size_t* bufferSize,
-              size_t* bytesCopied) {
+              std::unique_ptr<char[]>* rows, size_t* length) {
   DataRequest call({"DBScanRPC", ScanProc, Sender::Reads, "Scan", "ScanRPC"}, table, tablet);
   tablet.CopyTo(request->mutable_tablet());
-  *bindings = nullptr;
-  // Makes a new `*buffer`, and answers the old one.
-  const auto replace = [&](size_t bytes) {
-    std::unique_ptr<char[]> old(std::exchange(*buffer, new (std::nothrow) char[bytes]));
-    *bufferSize = *buffer ? bytes : 0;
-    return old;
+  const auto allocate = [&](size_t bytes) {
+    rows->reset(new (std::nothrow) char[bytes]);
+    return rows->get();
   };
-  ReplyPayload payload([&](size_t bytes) {
-    if (!*buffer || *bufferSize < bytes) replace(bytes);
-    return *buffer;
-  });
+  ReplyPayload payload(allocate);
   call.Receive(&payload);
   if (const int err = call.Run(*request, reply)) return err;
 
   std::unique_ptr<char[]> ciphertext;
   const auto forPlain = [&](size_t bytes) {
-    ciphertext = replace(bytes);
-    return *buffer;
+    ciphertext = std::move(*rows);
+    return allocate(bytes);
   };
   if (const int err = payload.Open(reply->has_scankey() ? &reply->scankey() : nullptr,
                                    ReplyRows::LengthOf(*reply), forPlain, "DBScanRPC")) {
     return err;
   }
-  *bytesCopied = payload.bytes().iov_len;
-  int ignored;
-  *bindings = call.client()->cidCache_.GetAllBindings(tablet.cid(), true, numBindings, &ignored);
+  *length = payload.bytes().iov_len;
   return 0;
 }
 

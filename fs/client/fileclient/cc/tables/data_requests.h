@@ -2,6 +2,7 @@
 
 #include <sys/uio.h>
 
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -34,12 +35,9 @@ int DBGetRPC(Inode* table, const Fid& tablet, GetRequest* request, GetResponse* 
 int DBMultiTabletGetRPC(Inode* table, const MultiTabletGetRequest& request,
                         MultiTabletGetResponse* reply, std::vector<iovec>* values, Arena* arena,
                         RpcBinding* binding);
-// `*buffer` is null or from new[], and has room for `*bufferSize` bytes. If the reply has more, a
-// larger buffer takes its place. `*bindings` gets the bindings of the tablet's master, or null
-// after an error.
+// `*rows` gets the bytes of the reply's rows, and `*length` their number.
 int DBScanRPC(Inode* table, const Fid& tablet, ScanRequest* request, ScanResponse* reply,
-              RpcBinding* const** bindings, int* numBindings, char** buffer, size_t* bufferSize,
-              size_t* bytesCopied);
+              std::unique_ptr<char[]>* rows, size_t* length);
 
 // The next functions add the credentials themselves, of the user that the thread is bound to.
 

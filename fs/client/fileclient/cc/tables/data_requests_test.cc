@@ -155,15 +155,10 @@ struct Senders : TableRig {
     auto request = Signed<ScanRequest>();
     request.set_bufsz(65536);
     ScanResponse reply;
-    RpcBinding* const* bindings;
-    int numBindings;
-    size_t room = 3, length;
-    char* buffer = new char[room];
-    const int err = DBScanRPC(table_, tablet_, &request, &reply, &bindings, &numBindings, &buffer,
-                              &room, &length);
-    EXPECT_EQ(err == 0, bindings != nullptr);
-    if (err == 0) Keep({buffer, length});
-    delete[] buffer;
+    std::unique_ptr<char[]> rows;
+    size_t length;
+    const int err = DBScanRPC(table_, tablet_, &request, &reply, &rows, &length);
+    if (err == 0) Keep({rows.get(), length});
     return err;
   }
   int Put() { return PutValue("v"); }

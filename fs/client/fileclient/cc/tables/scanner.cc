@@ -181,11 +181,8 @@ int Scanner::CallLocked(BufferInfo* buffer) {
            name(), scanReq_.bufsz());
     if (const int err = client_->AddCredentials(scanReq_.mutable_creds())) return err;
     const Fid asked = tablet->fid;
-    char* bytes = nullptr;
-    size_t room = 0;
-    const int err = DBScanRPC(inode_, asked, &scanReq_, &scanResp_, &lastBindings_, &numBindings_,
-                              &bytes, &room, &buffer->size_);
-    buffer->buffer_.reset(bytes);
+    const int err =
+        DBScanRPC(inode_, asked, &scanReq_, &scanResp_, &buffer->buffer_, &buffer->size_);
     GTRACE(Client, DEBUG, "Scanner FetchData: Received ScanRPC for table %s with bufferSize %d ",
            name(), buffer->size_);
     schemaIsOld_ |= scanResp_.schemaversionold();

@@ -111,8 +111,6 @@ class Scanner {
   uint64_t maxFetcherBufferSize_ = 0;
   int nemptyscans_ = 0;  // the number of replies without rows since the last one with rows
   int expectedSize_ = 0;
-  RpcBinding* const* lastBindings_ = nullptr;
-  int numBindings_ = 0;
 
  private:
   void GrowRequestLocked();

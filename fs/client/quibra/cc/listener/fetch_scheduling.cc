@@ -465,34 +465,30 @@ void FetchScheduler::RetryLaterLocked(FeedBuffer* feed) {
 
 // The fetchers and their memory.
 
-MessageFetcher* FetchScheduler::LookupAndCreateLocked(RpcBinding* const* bindings, int numBindings,
+MessageFetcher* FetchScheduler::LookupAndCreateLocked(ServerBindings bindings,
                                                       ClusterClient* client) {
   for (const auto& fetcher : fetchers_) {
-    if (fetcher->bindings() == bindings) return fetcher.get();
+    if (fetcher->bindings().data() == bindings.data()) return fetcher.get();
   }
   fetchers_.reserve(fetchers_.size() + 1);  // a new fetcher has a thread, so it must find its place
-  fetchers_.push_back(std::make_unique<MessageFetcher>(listener_, bindings, numBindings, client));
+  fetchers_.push_back(std::make_unique<MessageFetcher>(listener_, bindings, client));
   return fetchers_.back().get();
 }
 
 bool FetchScheduler::FindFetcherLocked(FeedBuffer* feed) {
   const QuibraStreamInfo& stream = *feed->sinfo_;
   const TabletRef tablet = stream.inode_->table().tablets().FindCached(feed->NextKey());
-  int numBindings = 0;
-  RpcBinding* const* const bindings =
-      tablet ? stream.clusterclient_->cidCache_.GetKnownBindings(tablet->fid.cid(),
-                                                                 /*isUpdate=*/true, &numBindings)
-             : nullptr;
-  if (bindings) MoveLocked(feed, bindings, numBindings);
-  return bindings;
-}
-
-void FetchScheduler::MoveLocked(FeedBuffer* feed, RpcBinding* const* bindings, int numBindings) {
+  if (!tablet) return false;
+  const ServerBindings bindings =
+      stream.clusterclient_->cidCache_.GetKnownBindings(tablet->fid.cid(), /*isUpdate=*/true);
+  if (bindings.empty()) return false;
   const MessageFetcher* const former = feed->fetcher_;
-  feed->fetcher_ = LookupAndCreateLocked(bindings, numBindings, feed->sinfo_->clusterclient_);
-  if (feed->fetcher_ == former) return;
-  GTRACE(StreamsListener, INFO, "Moving feedbuffer %p from server %p (%p) -> %p (%p)", feed, former,
-         former ? former->bindings() : nullptr, feed->fetcher_, bindings);
+  feed->fetcher_ = LookupAndCreateLocked(bindings, stream.clusterclient_);
+  if (feed->fetcher_ != former) {
+    GTRACE(StreamsListener, INFO, "Moving feedbuffer %p from server %p (%p) -> %p (%p)", feed,
+           former, former ? former->bindings().data() : nullptr, feed->fetcher_, bindings.data());
+  }
+  return true;
 }
 
 // If poll has nothing to read, each server may get one request, even beyond the budget.

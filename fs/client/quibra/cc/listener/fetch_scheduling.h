@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "fs/client/fileclient/cc/location/servertable.h"
 #include "fs/client/fileclient/cc/tables/scanner.h"
 #include "fs/client/quibra/cc/listener/feedbuffer.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
@@ -111,8 +112,6 @@ class FetchScheduler {
 
   // For the fetchers.
 
-  // Gives the partition to the fetcher of the server that has these bindings.
-  void MoveLocked(FeedBuffer* feed, RpcBinding* const* bindings, int numBindings);
   // Gives the partition to the fetcher of its server. False if the caches don't know that server.
   bool FindFetcherLocked(FeedBuffer* feed);
   // Whether there is memory for one more request. `isFetching` tells whether another request to the
@@ -146,8 +145,7 @@ class FetchScheduler {
 
   void FindPlaceLocked(FeedBuffer* feed);
 
-  MessageFetcher* LookupAndCreateLocked(RpcBinding* const* bindings, int numBindings,
-                                        ClusterClient* client);
+  MessageFetcher* LookupAndCreateLocked(ServerBindings bindings, ClusterClient* client);
   void ResetLocked(FeedBuffer* feed);
   void RestLocked(FeedBuffer* feed, uint64_t until);
   void ForgetEndMarkersLocked(const FeedBuffer& feed);

@@ -29,12 +29,11 @@ int ExpectedSize(const FeedBuffer& feed) {
 
 }  // namespace
 
-MessageFetcher::MessageFetcher(ListenerImpl* listener, RpcBinding* const* bindings, int numBindings,
+MessageFetcher::MessageFetcher(ListenerImpl* listener, ServerBindings bindings,
                                ClusterClient* client)
     : listener_(listener),
       scheduler_(listener->fetching()),
       bindings_(bindings),
-      numBindings_(numBindings),
       clusterClient_(client) {
   mainWI_ = std::make_unique<FetcherWorkItem>(/*helper=*/false);
   if (const int err = listener->StartThreadLocked([this] { FetcherThread(); })) {
@@ -113,7 +112,7 @@ void MessageFetcher::PopulateFetcherWorkItemLocked(FetcherWorkItem* wi) {
   }
   wi->req_.set_canwait(!wi->helper_ && active_.empty());
   GTRACE(StreamsListener, DEBUG, "PopulateFetcherWorkItem isHelper %d binding %p added %u feeds",
-         wi->helper_, bindings_, wi->slots_.size());
+         wi->helper_, bindings_.data(), wi->slots_.size());
 }
 
 // Does all that takes memory. A helper gets its thread here, but does nothing before
@@ -129,7 +128,7 @@ void MessageFetcher::PrepareLocked(FetcherWorkItem* wi) {
 void MessageFetcher::LaunchLocked(FetcherWorkItem* wi) {
   wi->busy_ = true;
   wi->populatedAtSeq_ = scheduler_.activationSeq_;
-  wi->binding_ = bindings_[++bindingIdx_ % numBindings_];
+  wi->binding_ = bindings_[++bindingIdx_ % bindings_.size()];
   wi->req_.set_isnotificationrpc(!wi->helper_);
   if (wi->helper_) return;
   wi->req_.set_notificationrpcseq(++notificationRpcSeq_);

@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "fs/client/fileclient/cc/location/servertable.h"
 #include "fs/client/quibra/cc/listener/feedbuffer.h"
 #include "fs/client/quibra/cc/listener/fetcherworkitem.h"
 #include "fs/client/quibra/cc/listener/listenerimpl.h"
@@ -22,11 +23,10 @@ class MessageFetcher {
   static constexpr int kMaxParallelRpcs = 16;
   static constexpr int kMaxMsgFetchSlots = 64;
 
-  MessageFetcher(ListenerImpl* listener, RpcBinding* const* bindings, int numBindings,
-                 ClusterClient* client);
+  MessageFetcher(ListenerImpl* listener, ServerBindings bindings, ClusterClient* client);
   ~MessageFetcher();
 
-  RpcBinding* const* bindings() const { return bindings_; }
+  ServerBindings bindings() const { return bindings_; }
 
   void AddToActiveFeedsLocked(FeedBuffer* feed);
   // Reserves memory for one more request, and starts it. False if no request is to be made now.
@@ -61,8 +61,7 @@ class MessageFetcher {
 
   ListenerImpl* const listener_;
   FetchScheduler& scheduler_;
-  RpcBinding* const* const bindings_;
-  const int numBindings_;
+  const ServerBindings bindings_;
   ClusterClient* const clusterClient_;
 
   FeedList<ForFetching> active_;

@@ -117,12 +117,8 @@ void PartitionScans::FinishLocked(Scan* scan) {
   feed->atEnd_ = slot.outcome == Slot::Empty && slot.scanner->nemptyscans_ > 0;
   if (slot.outcome == Slot::Progress) feed->restMillis_ = 0;
   if (!slot.err) {
-    const Scanner& scanner = *slot.scanner;
-    feed->needsScan_ = !scanner.lastBindings_ || scanner.numBindings_ <= 0;
     feed->activatedAtSeq_ = ++scheduler_.activationSeq_;
-    if (!feed->needsScan_) {
-      scheduler_.MoveLocked(feed, scanner.lastBindings_, scanner.numBindings_);
-    }
+    feed->needsScan_ = !scheduler_.FindFetcherLocked(feed);
   }
   scheduler_.FilledLocked(feed, slot.bytesAdded, slot.err);
   if (feed->listType_ != FeedsListTypeNone || feed->error_) return;
