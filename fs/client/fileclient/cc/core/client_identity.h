@@ -134,6 +134,8 @@ class BufferOwner {
   explicit BufferOwner(const ClusterClient& client);
 
   bool IsCaller(const ClusterClient& client) const;
+  // Whether both are the same user, with the same groups and under the same ticket.
+  bool operator==(const BufferOwner& other) const;
   // Bind this user with a ThreadIdentity to act for the owner.
   const std::shared_ptr<const currentUserInfo>& user() const { return user_; }
 

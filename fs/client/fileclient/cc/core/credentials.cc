@@ -63,6 +63,11 @@ int FindOnThisHost(const char* username, currentUserInfo* user) {
   return 0;
 }
 
+// Two threads may each have a copy of the same user.
+bool AreEqual(const currentUserInfo* one, const currentUserInfo* other) {
+  return one == other || (one && other && *one == *other);
+}
+
 }  // namespace
 
 int ClusterClient::AddCredentials(CredentialsMsg* creds) const {
@@ -199,9 +204,11 @@ BufferOwner::BufferOwner(const ClusterClient& client)
       user_(client.PeekThreadsUser() ? ThreadIdentity::Current() : nullptr) {}
 
 bool BufferOwner::IsCaller(const ClusterClient& client) const {
-  const currentUserInfo* const caller = client.PeekThreadsUser();
-  return process_ == &client.identity() &&
-         (caller == user_.get() || (caller && user_ && *caller == *user_));
+  return process_ == &client.identity() && AreEqual(client.PeekThreadsUser(), user_.get());
+}
+
+bool BufferOwner::operator==(const BufferOwner& other) const {
+  return process_ == other.process_ && AreEqual(user_.get(), other.user_.get());
 }
 
 void ClusterClient::SetIdentity(ProcessIdentity identity) {

@@ -390,7 +390,7 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   Inode* const table = owner->table();
   int err = 0;
   bool schemaIsOld = false;
-  owner->NoteStart(this);
+  if (mayJoin) owner->NoteStart(this);
   if (!rider || !SendWithRiders(*env, &schemaIsOld)) {
     Flush flush(this, &rows);
     err = CodeOf([&] { return flush.Run(*env); });

@@ -93,8 +93,9 @@ struct DbClntPutBuffer final : WriteBuffer {
   // The flow of the thread that last asked for this buffer's rows, if any did. It counts only if
   // that was before the writer pool got the buffer.
   const void* waiter = nullptr;
-  // A call that waits has put nothing but this buffer's row. So nothing else is queued in the flow
-  // of that thread, and this buffer starts soon, also for the buffers that join it.
+  // Whether this buffer and others may share a request: its only row is all that a waiting call has
+  // put. So nothing else is queued in the flow of that thread, and this buffer starts soon, also
+  // for the buffers that join it.
   bool mayJoin = false;
   // The first buffer that has joined this one, or the next one that has joined the same buffer.
   DbClntPutBuffer* rider = nullptr;

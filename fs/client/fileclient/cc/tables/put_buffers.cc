@@ -121,7 +121,9 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
   if (call && call->hasOneRow) {
-    (*buffer)->mayJoin = true;
+    DbClntPutBuffer& own = **buffer;
+    own.mayJoin =
+        own.rows.size() == 1 && own.feed.empty() && !own.isGateway && !row->isCalledBack();
     HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
   }
   TellIfSlow(timer, "PutRow", table_);
@@ -416,12 +418,9 @@ void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer) {
 // fails because of another one's row, or waits until the server takes that. Answers whether
 // `buffer` has joined another one.
 bool PutBuffers::JoinLocked(DbClntPutBuffer* buffer) {
-  const ClusterClient& client = *table_->iTab()->client();
-  const bool hasOneSyncRow = buffer->rows.size() == 1 && buffer->feed.empty() &&
-                             !buffer->isGateway && !buffer->rows[0].put->isCalledBack();
-  if (!buffer->mayJoin || !hasOneSyncRow || !buffer->writer.IsCaller(client)) return false;
+  if (!buffer->mayJoin) return false;
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
-  if (joinable_ && joinable_->writer.IsCaller(client) &&
+  if (joinable_ && joinable_->writer == buffer->writer &&
       joinable_->tablet->fid == buffer->tablet->fid && joinedBytes_ + buffer->bytesUsed <= target) {
     joinedBytes_ += buffer->bytesUsed;
     buffer->rider = std::exchange(joinable_->rider, buffer);
@@ -650,7 +649,8 @@ void PutBuffers::HandOverOlderThan(uint64_t millis) {
   Lock lock(mtx_);
   const uint64_t now = Clock::Get().SteadyMillis();
   const auto isOld = [&](DbClntPutBuffer& buffer) {
-    return buffer.isIdle = now - buffer.ctime >= millis;
+    buffer.isIdle = now - buffer.ctime >= millis;
+    return buffer.isIdle;
   };
   HandOverAllLocked(isOld);
 }

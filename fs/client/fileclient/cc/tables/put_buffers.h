@@ -107,7 +107,7 @@ class PutBuffers {
 
   // The next three functions are called by the buffers themselves.
 
-  // The writer pool has begun the buffer. From now on, no other buffer joins it.
+  // The writer pool has begun a buffer that may join others. From now on, none joins it.
   void NoteStart(DbClntPutBuffer* buffer);
   void NoteAnswer(DbClntPutBuffer* buffer, int err);
   // The buffer is done. This may free the buffer, this object and the client.
