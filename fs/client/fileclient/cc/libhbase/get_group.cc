@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
+#include <mutex>
 
+#include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
@@ -11,15 +14,26 @@
 
 namespace vorl::fs {
 
+// The groups that wait for slow servers and take in further gets. Any thread of the pool uses them.
+struct VoduZOGetHandle::Group::Growing {
+  static Growing& Get() {
+    static auto& growing = *new Growing;
+    return growing;
+  }
+
+  std::mutex mtx;  // also guards the `gets_` of these groups
+  std::map<Terms, Group*> groups;
+};
+
 ServerName VoduZOGetHandle::Group::Server() {
   if (!isSplit_) return NoServer;
-  const std::string_view key = gets_.front()->key();
+  const std::string_view key = first_.key();
   if (waitsForPuts_) {
-    const ServerName rows = ServerOfRowsBefore(gets_.front()->vdbInode->inode, key, key);
+    const ServerName rows = ServerOfRowsBefore(first_.vdbInode->inode, key, key);
     if (rows != NoServer) return rows;
   }
   if (!tablet_) return tablets().ServerOf(key);
-  return ServerOfCid{gets_.front()->vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
+  return ServerOfCid{first_.vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
 }
 
 // If there is no memory for the groups, all gets fail.
@@ -37,10 +51,49 @@ void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets) {
     for (VoduZOGetHandle* get : gets) get->GiveUp(err);
     return;
   }
-  for (size_t i = 1; i < parts.size(); ++i) WorkerPool::PutBack(parts[i].group);
+  for (size_t i = 1; i < parts.size(); ++i) {
+    if (!parts[i].group->JoinAnother()) WorkerPool::PutBack(parts[i].group);
+  }
   Group* const first = parts[0].group;
   parts.clear();
-  if (WorkerPool::BeginPart(first)) first->doWork();
+  if (!first->JoinAnother() && WorkerPool::BeginPart(first)) first->doWork();
+}
+
+// Call this before you queue the group. If another group with the same terms waits for a slow
+// server, hands the gets over to that group, deletes this one and answers true. Otherwise, if this
+// group's server is slow, later gets may join this group.
+//
+// Gets reach a slow server's queue in groups of one or two, for they don't wait in the common
+// queue, from which a worker takes many at once. If each group sent a request of its own, a busy
+// program's gets would stay slow after a single slow moment.
+bool VoduZOGetHandle::Group::JoinAnother() {
+  if (VorlThreadPool::Normal().numSlowServers() == 0) return false;
+  bool hasJoined = false;
+  CodeOf([&] {
+    if (!VorlThreadPool::Normal().IsSlow(Server())) return 0;
+    const std::lock_guard lock(Growing::Get().mtx);
+    Group*& other = Growing::Get().groups[terms()];
+    const int most = maxThreadPoolBatchSize;
+    if (other && static_cast<int>(other->gets_.size() + gets_.size()) <= most) {
+      other->gets_.insert(other->gets_.end(), gets_.begin(), gets_.end());
+      hasJoined = true;
+    } else {
+      other = this;
+      grows_ = true;
+    }
+    return 0;
+  });
+  if (hasJoined) delete this;
+  return hasJoined;
+}
+
+// From here on, only the calling thread uses this group.
+void VoduZOGetHandle::Group::StopGrowing() {
+  if (!grows_) return;
+  const std::lock_guard lock(Growing::Get().mtx);
+  auto& groups = Growing::Get().groups;
+  const auto place = groups.find(terms());
+  if (place != groups.end() && place->second == this) groups.erase(place);
 }
 
 std::vector<VoduZOGetHandle::Group::Part> VoduZOGetHandle::Group::FindParts(
@@ -70,6 +123,7 @@ void VoduZOGetHandle::Group::doWork() {
     Split(gets_);
     return delete this;
   }
+  StopGrowing();
   int err = !tablet_ && gets_.size() > 1 ? CodeOf([this] { return KeepOneTablet(); }) : 0;
   for (VoduZOGetHandle* get : gets_) get->EndWaiting();
   if (!err) err = Read();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -18,6 +19,7 @@ class VoduZOGetHandle::Group final : public ClientAsyncHandle {
   Group(std::vector<VoduZOGetHandle*>&& gets, TabletRef tablet, bool waitsForPuts,
         bool isSplit = true)
       : gets_(std::move(gets)),
+        first_(*gets_.front()),
         tablet_(std::move(tablet)),
         waitsForPuts_(waitsForPuts),
         isSplit_(isSplit) {}
@@ -38,18 +40,28 @@ class VoduZOGetHandle::Group final : public ClientAsyncHandle {
   };
   static std::vector<Part> FindParts(const std::vector<VoduZOGetHandle*>& gets);
 
+  // Gets that have these in common can share a request: their open table, their tablet, and whether
+  // they wait for puts.
+  using Terms = std::tuple<const VoduZOTableInode*, const TabletEntry*, bool>;
+  struct Growing;
+
   ~Group() = default;
 
-  TabletCache& tablets() const { return gets_.front()->vdbInode->inode->table().tablets(); }
+  TabletCache& tablets() const { return first_.vdbInode->inode->table().tablets(); }
+  Terms terms() const { return {first_.vdbInode.get(), tablet_.get(), waitsForPuts_}; }
+  bool JoinAnother();
+  void StopGrowing();
   int KeepOneTablet();
   int Read();
   int ReadRows();
   void PutBackAllButFirst();
 
-  std::vector<VoduZOGetHandle*> gets_;
+  std::vector<VoduZOGetHandle*> gets_;  // other threads may add some until StopGrowing()
+  VoduZOGetHandle& first_;
   const TabletRef tablet_;
   const bool waitsForPuts_;
   const bool isSplit_;
+  bool grows_ = false;  // other gets may join these
 };
 
 }  // namespace vorl::fs

@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <climits>
+
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/libhbase/table_pools_testing.h"
 
@@ -105,6 +107,123 @@ TEST(TablePools, WhatWaitsForAHungServerFillsItsTablesQueueOnly) {
     half.Heal();
     for (int i = 0; i < 60; ++i) EXPECT_EQ(hung.Take().err, 0);
     EXPECT_EQ(caller.Get("a"), "");
+  });
+}
+
+// Sends ten gets that wait for the hung server, and lets so much time pass that they are overdue.
+// Their answers will come to `waiting`.
+void MakeOverdue(const HalfHung& half, Caller* caller, const std::vector<std::string>& keys,
+                 Inbox* waiting) {
+  for (int i = 0; i < 10; ++i) {
+    hb_get_send(caller->client_, caller->NewGet(keys[i % keys.size()]), Inbox::OnRow, waiting);
+    EXPECT_TRUE(Eventually([] { return !VorlThreadPool::Normal().HasQueued(); }));
+  }
+  ASSERT_TRUE(half.hung_->WaitForDelayed(10));
+  caller->SendGet(caller->NewGet("z"));
+  usleep(10'000);
+  World::Get().clock.Advance(WorkerPool::OverdueMillis);
+  EXPECT_EQ(caller->inbox_.Take().err, 0);
+}
+
+// Otherwise a busy program's gets would stay slow after a single slow moment.
+TEST(TablePools, GetsThatWaitForASlowServerShareRequests) {
+  WithSettings("fs.vorl.pool.batch.size=50\n", [](TableServers& servers) {
+    constexpr int Waiting = 200;
+    HalfHung half(&servers);
+    Caller caller("/half");
+    EXPECT_EQ(caller.Get("z"), "");
+    Inbox hung;
+    MakeOverdue(half, &caller, {"a"}, &hung);
+    for (int i = 0; i < Waiting; ++i) {
+      caller.SendGet(caller.NewGet("a" + std::to_string(i)));
+      EXPECT_TRUE(Eventually([] { return !VorlThreadPool::Normal().HasQueued(); }));
+    }
+    HeldWorkers();
+    const int before = half.hung_->Calls(DBServerProgramId, GetProc);
+    half.Heal();
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(hung.Take().err, 0);
+    for (int i = 0; i < Waiting; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+    const int requests = half.hung_->Calls(DBServerProgramId, GetProc) - before;
+    EXPECT_GE(requests, Waiting / 50);
+    EXPECT_LE(requests, Waiting / 50 * 2);
+  });
+}
+
+// Two gets wait for a slow server. Then one request to it hangs, no matter which.
+TEST(TablePools, OnlyGetsOfOneTabletAndUserShareARequestToASlowServer) {
+  const struct {
+    const char* what;
+    const char* key;
+    bool isOtherUser;
+    bool share;
+  } cases[] = {
+      {"the same tablet", "b", false, true},
+      {"another tablet", "d", false, false},
+      {"another user", "b", true, false},
+  };
+  for (const auto& c : cases) {
+    WithSettings("", [&](TableServers& servers) {
+      SCOPED_TRACE(c.what);
+      HalfHung half(&servers);
+      servers.tables_.Split(half.fid_, "c");
+      while (half.ServerOf(half.fid_, 1) != half.ServerOf(half.fid_, 0)) {
+        servers.tables_.Move(half.fid_, "d");
+      }
+      servers.cluster_.files().Change("/half", {.mode = 0777});
+      Caller caller("/half"), another("/half", nullptr, "daemon");
+      EXPECT_EQ(caller.Get("z"), "");
+      Inbox hung, answers;
+      MakeOverdue(half, &caller, {"a", "d"}, &hung);
+      Caller& second = c.isOtherUser ? another : caller;
+      for (const auto& [sender, key] : {std::pair(&caller, "a"), {&second, c.key}}) {
+        hb_get_send(sender->client_, sender->NewGet(key), Inbox::OnRow, &answers);
+        HeldWorkers();
+      }
+
+      half.hung_->Heal();
+      half.hung_->Inject(DBServerProgramId, GetProc, {.delayMillis = standin::Fault::Long});
+      half.hung_->EndDelays();
+      for (int i = 0; i < 10; ++i) EXPECT_EQ(hung.Take().err, 0);
+      ASSERT_TRUE(half.hung_->WaitForDelayed(1));
+      if (c.share) {
+        usleep(10'000);
+        EXPECT_EQ(answers.size(), 0u);
+      } else {
+        EXPECT_TRUE(Eventually([&] { return answers.size() == 1; }));
+      }
+      half.Heal();
+      for (int i = 0; i < 2; ++i) EXPECT_EQ(answers.Take().err, 0);
+    });
+  }
+}
+
+// The server is slow for gets, and also for gets that wait for a put.
+TEST(TablePools, AGetOfARowThatIsBeingPutJoinsNoOtherGet) {
+  WithSettings("", [](TableServers& servers) {
+    HalfHung half(&servers);
+    half.hung_->Heal();
+    half.hung_->Inject(DBServerProgramId, GetProc,
+                       {.times = 100'000, .delayMillis = standin::Fault::Long});
+    servers.tables_.Inject(half.fid_, {.status = EAGAIN, .times = INT_MAX});  // for puts
+    Caller caller("/half");
+    EXPECT_EQ(caller.Get("z"), "");
+    Inbox waiting, answers;
+    MakeOverdue(half, &caller, {"a"}, &waiting);
+    hb_mutation_send(caller.client_, caller.NewPut("b", "v"), Inbox::OnRow, &waiting);
+    HeldWorkers();
+    MakeOverdue(half, &caller, {"b"}, &waiting);
+    for (const char* key : {"a", "b"}) {
+      hb_get_send(caller.client_, caller.NewGet(key), Inbox::OnRow, &answers);
+      HeldWorkers();
+    }
+
+    half.Heal();
+    EXPECT_EQ(Consume(answers.Take()), "");
+    usleep(10'000);
+    EXPECT_EQ(answers.size(), 0u) << "the server doesn't take the put yet";
+    servers.tables_.Heal(half.fid_);
+    EXPECT_EQ(Consume(answers.Take()), "b f:q=v");
+    for (int i = 0; i < 21; ++i) EXPECT_EQ(waiting.Take().err, 0);
   });
 }
 
