@@ -412,27 +412,29 @@ TEST_F(WorkerPoolTest, SlowServersThatAreQuickAgainShareABoundAndTakeTurns) {
 TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHang) {
   constexpr ServerName Once = 3, Other = 4;
   std::latch end(1), together(2);
-  std::atomic<int> more = 0;
-  WorkerPool pool({.maxThreads = 2});
+  std::atomic<int> started = 0, more = 0;
+  static StatsCounter numQueued;
+  WorkerPool pool({.maxThreads = 2, .numQueued = []() -> StatsCounter& { return numQueued; }});
   const auto findOverdue = [&] {  // and runs what waits for a berth
     std::latch well(1);
     pool.Enq(On(Well, [&] { well.count_down(); }), 0);
     well.wait();
   };
   pool.Start(3, Stack);
-  pool.Enq(On(Once, [&] { end.wait(); }), 0);
+  pool.Enq(On(Once, [&] { started++, end.wait(); }), 0);
+  Until([&] { return started == 1; });
   Hang(&pool, 2, Hung);
   findOverdue();
-  pool.Enq(On(Once, [] {}), 0);
-  for (int i = 0; i < 2; i++) {
+  for (int i = 0; i < 3; i++) {
     pool.Enq(On(Once,
                 [&] {
+                  if (started++ == 1) return;  // the first one is quick
                   together.arrive_and_wait();
                   go.wait();
                 }),
              0);
   }
-  Until([&] { return !pool.HasQueued(); });
+  Until([&] { return !pool.HasQueued() && numQueued == 3u; });  // all wait in the server's queue
   end.count_down();
   together.wait();
 
