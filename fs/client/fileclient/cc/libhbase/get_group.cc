@@ -66,8 +66,10 @@ void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets) {
 // Gets reach a slow server's queue in groups of one or two, for they don't wait in the common
 // queue, from which a worker takes many at once. If each group sent a request of its own, a busy
 // program's gets would stay slow after a single slow moment.
+//
+// Without a tablet the gets may be for several servers, so such a group stays alone.
 bool VoduZOGetHandle::Group::JoinAnother() {
-  if (VorlThreadPool::Normal().numSlowServers() == 0) return false;
+  if (!tablet_ || VorlThreadPool::Normal().numSlowServers() == 0) return false;
   bool hasJoined = false;
   CodeOf([&] {
     if (!VorlThreadPool::Normal().IsSlow(Server())) return 0;

@@ -134,18 +134,24 @@ TEST(TablePools, GetsThatWaitForASlowServerShareRequests) {
     EXPECT_EQ(caller.Get("z"), "");
     Inbox hung;
     MakeOverdue(half, &caller, {"a"}, &hung);
-    for (int i = 0; i < Waiting; ++i) {
-      caller.SendGet(caller.NewGet("a" + std::to_string(i)));
-      EXPECT_TRUE(Eventually([] { return !VorlThreadPool::Normal().HasQueued(); }));
-    }
-    HeldWorkers();
     const int before = half.hung_->Calls(DBServerProgramId, GetProc);
+    for (const bool isFirst : {true, false}) {
+      for (int i = 0; i < Waiting; ++i) {
+        caller.SendGet(caller.NewGet("a" + std::to_string(i)));
+        EXPECT_TRUE(Eventually([] { return !VorlThreadPool::Normal().HasQueued(); }));
+      }
+      HeldWorkers();
+      if (!isFirst) break;
+      // Now the requests of these gets hang, too. So later gets need others.
+      half.hung_->EndDelays();
+      for (int i = 0; i < 10; ++i) EXPECT_EQ(hung.Take().err, 0);
+      ASSERT_TRUE(half.hung_->WaitForDelayed(Waiting / 50));
+    }
     half.Heal();
-    for (int i = 0; i < 10; ++i) EXPECT_EQ(hung.Take().err, 0);
-    for (int i = 0; i < Waiting; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+    for (int i = 0; i < 2 * Waiting; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
     const int requests = half.hung_->Calls(DBServerProgramId, GetProc) - before;
-    EXPECT_GE(requests, Waiting / 50);
-    EXPECT_LE(requests, Waiting / 50 * 2);
+    EXPECT_GE(requests, 2 * Waiting / 50);
+    EXPECT_LE(requests, 2 * Waiting / 50 * 2);
   });
 }
 
