@@ -467,7 +467,7 @@ void WorkerPool::ReturnToBatch(WorkItem* item) {
   thisWorker_->batch.PushFront(item);
 }
 
-void WorkerPool::PutBack(WorkItem* part) {
+void WorkerPool::EnqPart(WorkItem* part) {
   WorkerPool* const pool = thisWorker_->pool;
   part->isPart = true;
   const ServerName server = ServerOf(part);

@@ -169,9 +169,9 @@ class WorkerPool {
   // Call this in a running item that has found out of which parts it consists. Each part is an item
   // that names its own server. It starts before all that is queued, and any worker may begin it at
   // once.
-  static void PutBack(WorkItem* part);
+  static void EnqPart(WorkItem* part);
   // Call this for the last part. If it can start here and now, answers true, and the caller runs
-  // it. If not, queues it like PutBack().
+  // it. If not, queues it like EnqPart().
   static bool BeginPart(WorkItem* part);
 
  private:

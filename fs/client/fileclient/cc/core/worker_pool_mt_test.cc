@@ -669,7 +669,7 @@ TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
     all.count_down();
   };
   WorkItem* const whole = On(NoServer, [&] {
-    for (int i = 0; i < 2; i++) WorkerPool::PutBack(On(Well, meet));
+    for (int i = 0; i < 2; i++) WorkerPool::EnqPart(On(Well, meet));
     WorkItem* const last = On(Well, meet);
     if (WorkerPool::BeginPart(last)) last->Run(nullptr);
   });
@@ -683,7 +683,7 @@ TEST_F(WorkerPoolTest, APartTakesThePlaceOfTheWhole) {
   std::string order;
   {
     WorkerPool pool({});
-    pool.Enq(On(Well, [&] { WorkerPool::PutBack(On(Well, [&] { order += "part "; })); }), 0);
+    pool.Enq(On(Well, [&] { WorkerPool::EnqPart(On(Well, [&] { order += "part "; })); }), 0);
     pool.Enq(On(Well, [&] { order += "next"; }), 0);
     pool.Start(1, Stack);
   }
@@ -702,7 +702,7 @@ TEST_F(WorkerPoolTest, PartsStartInTheirOrderAtASlowServer) {
     for (const char name : {'a', 'b', 'c'}) {
       pool.Enq(On(NoServer,
                   [&, name] {
-                    WorkerPool::PutBack(On(Hung, [&, name] { order += name; }));
+                    WorkerPool::EnqPart(On(Hung, [&, name] { order += name; }));
                     queued.count_down();
                   }),
                0);

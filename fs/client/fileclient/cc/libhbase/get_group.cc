@@ -52,7 +52,7 @@ void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets) {
     return;
   }
   for (size_t i = 1; i < parts.size(); ++i) {
-    if (!parts[i].group->JoinAnother()) WorkerPool::PutBack(parts[i].group);
+    if (!parts[i].group->JoinAnother()) WorkerPool::EnqPart(parts[i].group);
   }
   Group* const first = parts[0].group;
   parts.clear();
@@ -130,7 +130,7 @@ void VoduZOGetHandle::Group::doWork() {
   for (VoduZOGetHandle* get : gets_) get->EndWaiting();
   if (!err) err = Read();
   if (err && gets_.size() > 1) {
-    PutBackAllButFirst();
+    EnqAllButFirst();
     err = Read();
   }
   if (err) gets_.front()->Fail(err);
@@ -151,18 +151,18 @@ int VoduZOGetHandle::Group::KeepOneTablet() {
       std::stable_partition(gets_.begin() + 1, gets_.end(),
                             [&](VoduZOGetHandle* get) { return tablet->Holds(get->key()); });
   if (others == gets_.end()) return 0;
-  WorkerPool::PutBack(new Group({others, gets_.end()}, nullptr, waitsForPuts_, /*isSplit=*/false));
+  WorkerPool::EnqPart(new Group({others, gets_.end()}, nullptr, waitsForPuts_, /*isSplit=*/false));
   gets_.erase(others, gets_.end());
   return 0;
 }
 
 // After a failure each get runs alone, so that a bad row fails only its own get.
-void VoduZOGetHandle::Group::PutBackAllButFirst() {
+void VoduZOGetHandle::Group::EnqAllButFirst() {
   for (size_t i = 1; i < gets_.size(); ++i) {
     Group* alone = nullptr;
     const int err =
         CodeOf([&] { return alone = new Group({gets_[i]}, nullptr, waitsForPuts_), 0; });
-    err ? gets_[i]->GiveUp(err) : WorkerPool::PutBack(alone);
+    err ? gets_[i]->GiveUp(err) : WorkerPool::EnqPart(alone);
   }
   gets_.resize(1);
 }

@@ -54,7 +54,7 @@ class VoduZOGetHandle::Group final : public ClientAsyncHandle {
   int KeepOneTablet();
   int Read();
   int ReadRows();
-  void PutBackAllButFirst();
+  void EnqAllButFirst();
 
   std::vector<VoduZOGetHandle*> gets_;  // other threads may add some until StopGrowing()
   VoduZOGetHandle& first_;
