@@ -264,7 +264,7 @@ void Call(RpcBinding* server, Procedure procedure, std::vector<char>* bulk = nul
   thread_local GetattrResponse reply;
   request.mutable_node();
   const iovec iov = {bulk ? bulk->data() : nullptr, bulk ? bulk->size() : 0};
-  const int out = procedure == BulkRequest, in = procedure == BulkReply;
+  const size_t out = procedure == BulkRequest, in = procedure == BulkReply;
   const int err = RpcThr::SendRequest(server, FileServerProgramId, procedure, &request, &reply,
                                       {.data = {&iov, out}, .replyData = {&iov, in}});
   if (err == 0 && reply.status() == 0) return;

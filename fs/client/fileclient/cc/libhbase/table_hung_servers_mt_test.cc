@@ -128,30 +128,28 @@ void MakeOverdue(const HalfHung& half, Caller* caller, const std::vector<std::st
 // Otherwise a busy program's gets would stay slow after a single slow moment.
 TEST(TablePools, GetsThatWaitForASlowServerShareRequests) {
   WithSettings("fs.vorl.pool.batch.size=50\n", [](TableServers& servers) {
-    constexpr int Waiting = 200;
+    constexpr int Waiting = 190;  // the last request has room for more
     HalfHung half(&servers);
     Caller caller("/half");
     EXPECT_EQ(caller.Get("z"), "");
     Inbox hung;
-    MakeOverdue(half, &caller, {"a"}, &hung);
-    const int before = half.hung_->Calls(DBServerProgramId, GetProc);
-    for (const bool isFirst : {true, false}) {
+    for (int round = 0; round < 2; ++round) {
+      half.hung_->Inject(DBServerProgramId, GetProc,
+                         {.times = 100'000, .delayMillis = standin::Fault::Long});
+      MakeOverdue(half, &caller, {"a"}, &hung);
       for (int i = 0; i < Waiting; ++i) {
         caller.SendGet(caller.NewGet("a" + std::to_string(i)));
         EXPECT_TRUE(Eventually([] { return !VorlThreadPool::Normal().HasQueued(); }));
       }
       HeldWorkers();
-      if (!isFirst) break;
-      // Now the requests of these gets hang, too. So later gets need others.
-      half.hung_->EndDelays();
+      const int before = half.hung_->Calls(DBServerProgramId, GetProc);
+      half.Heal();
       for (int i = 0; i < 10; ++i) EXPECT_EQ(hung.Take().err, 0);
-      ASSERT_TRUE(half.hung_->WaitForDelayed(Waiting / 50));
+      for (int i = 0; i < Waiting; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+      const int requests = half.hung_->Calls(DBServerProgramId, GetProc) - before;
+      EXPECT_GE(requests, Waiting / 50);
+      EXPECT_LE(requests, Waiting / 50 * 2);
     }
-    half.Heal();
-    for (int i = 0; i < 2 * Waiting; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
-    const int requests = half.hung_->Calls(DBServerProgramId, GetProc) - before;
-    EXPECT_GE(requests, 2 * Waiting / 50);
-    EXPECT_LE(requests, 2 * Waiting / 50 * 2);
   });
 }
 
