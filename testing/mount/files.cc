@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -22,13 +23,13 @@ constexpr size_t PageSize = 8192;  // the library's page size
 struct File : Handle {
   File(fuse_req_t req, fuse_ino_t id) : Handle(req), fid(*FidOf(id)), size(KernelSizeOf(id)) {}
   ~File() {
-    if (writes) size.WriterClosed();
+    if (flags) size.Closed(*flags);
     if (stream) fuseCloseFile(fs, stream);
   }
 
   const FuseFid fid;
   KernelSize& size;
-  bool writes = false;
+  std::optional<int> flags;   // of the open, once `size` has counted it
   hdfsFile stream = nullptr;  // none for ".dfs_attributes"
   std::string text;           // what ".dfs_attributes" contains
 
@@ -91,7 +92,6 @@ int DescribeDirectory(const Node& node, int flags, std::string* text) {
 // Opens a file to which the kernel has granted access. If this fails, nothing of it stays.
 int OpenNode(fuse_req_t req, fuse_ino_t id, int flags, fuse_file_info* info) try {
   const Node& node = NodeOf(id);
-  const bool writes = (flags & O_ACCMODE) != O_RDONLY;
   auto file = std::make_unique<File>(req, id);
   if (node.isAttributeFile) {
     if (const int code = DescribeDirectory(node, flags, &file->text)) return code;
@@ -100,9 +100,9 @@ int OpenNode(fuse_req_t req, fuse_ino_t id, int flags, fuse_file_info* info) try
     NoteChange();  // another host may have changed the file: listings from before tell an old size
     if (!file->stream) return errno;
   }
-  if (const int code = file->size.Opened(id, writes, flags & O_TRUNC)) return code;
-  file->writes = writes;
-  info->noflush = !writes;
+  if (const int code = file->size.Opened(flags)) return code;
+  file->flags = flags;
+  info->noflush = (flags & O_ACCMODE) == O_RDONLY;
   info->fh = NumberOf(file.get());
   // Merging needs no memory, so `opens` never gets an entry without a file.
   std::set<File*> entered = {file.get()};
@@ -179,9 +179,16 @@ int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* 
   std::vector<iovec> iov(size / PageSize + 2);
   std::vector<void*> pages(iov.size());
   int count, mode;
-  bool eof;
-  const ssize_t bytes =
-      read_ll(fs, stream, iov.data(), &count, offset, size, &eof, pages.data(), &mode, 1, 0);
+  const auto read = [&] {
+    const KernelSize::Reading underWay(&file.size);
+    bool eof;
+    return read_ll(fs, stream, iov.data(), &count, offset, size, &eof, pages.data(), &mode, 1, 0);
+  };
+  ssize_t bytes = read();
+  if (bytes >= 0 && static_cast<size_t>(bytes) < size && file.size.EndsEarly(offset + bytes)) {
+    release_pages(stream, pages.data(), count, mode);
+    bytes = read();
+  }
   if (bytes < 0) return errno;
   if (static_cast<size_t>(bytes) < size) file.size.ReadShort(offset + bytes);
   std::unique_lock lock(file.lendingMtx);

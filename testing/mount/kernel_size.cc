@@ -1,67 +1,170 @@
 #include "kernel_size.h"
 
+#include <linux/fuse.h>
+#include <sys/uio.h>
+
+#include <algorithm>
 #include <cerrno>
-#include <semaphore>
+#include <chrono>
+#include <thread>
 
 namespace vorl::mount {
 namespace {
 
-// Reads a byte as the calling thread's user. Returns false if he may not read the file, or if that
-// fails.
-bool ReadByte(const FuseFid& fid, off_t offset, char* byte) {
-  const hdfsFile file = open_ll(fs, &fid, O_RDONLY | O_DIRECT, 0, nullptr, nullptr, 0);
-  if (!file) return false;
-  iovec iov[2];
-  void* pages[2];
-  int count, mode;
-  bool eof;
-  const bool isRead = read_ll(fs, file, iov, &count, offset, 1, &eof, pages, &mode, 0, 1) == 1;
-  if (isRead) *byte = *static_cast<char*>(iov[0].iov_base);
-  release_pages(file, pages, count, mode);
-  closefile_ll(fs, file, /*flush=*/false);
-  return isRead;
+using std::chrono::milliseconds;
+
+// Waits until this holds. Returns false if it doesn't hold in 100 ms: then a server may hang, or
+// another thread waits for the very request that this one serves.
+template <class Condition>
+bool HoldsSoon(const Condition& holds) {
+  const auto start = std::chrono::steady_clock::now();
+  while (!holds()) {
+    if (std::chrono::steady_clock::now() - start > milliseconds(100)) return false;
+    std::this_thread::sleep_for(std::chrono::microseconds(50));
+  }
+  return true;
+}
+
+// How many threads make the kernel drop pages. They wait until reads of these pages are answered.
+// So other threads must be left to answer them, however many files grow, and the session mustn't
+// end meanwhile. Once it is to end, `Ending` is added, and no more threads may begin.
+std::atomic<unsigned> dropping{0};
+constexpr unsigned MaxDropping = MaxThreads / 4, Ending = 1u << 31;
+
+bool MayDrop() {
+  unsigned others = dropping;
+  while (others < MaxDropping && !dropping.compare_exchange_weak(others, others + 1)) continue;
+  return others < MaxDropping;
+}
+
+void HasDropped() {
+  if (--dropping == Ending) fuse_session_exit(session);
 }
 
 }  // namespace
 
-int KernelSize::Opened(fuse_ino_t id, bool writes, bool truncates) {
-  const Node& node = NodeOf(id);
-  // A thread that stores a byte waits in the kernel until reads and writes of this page are
-  // answered. Other threads must be left to answer them, however many programs open files.
-  static std::counting_semaphore places(MaxThreads / 4);
-  if (node.isAttributeFile || !places.try_acquire()) {
-    fuse_lowlevel_notify_inval_inode(session, id, -1, 0);
-    writers_ += writes;
-    return 0;
-  }
-  std::unique_lock lock(opening_);
-  if (truncates) size_ = 0;  // after the reply, the kernel itself takes the file for empty
-  const int code = truncates ? 0 : Refresh(id, node.fid);
-  if (code == 0) writers_ += writes;
-  lock.unlock();
-  places.release();
-  return code;
+void EndSession() {
+  if (dropping.fetch_or(Ending) == 0) fuse_session_exit(session);
 }
 
-int KernelSize::Refresh(fuse_ino_t id, const FuseFid& fid) {
-  FuseFileAttr attr = {};
-  if (getattr_ll(fs, &fid, &attr, DEFAULT) != 0) return errno;
-  const off_t size = attr.stbuf.st_size;
-  if (size_.exchange(size) == size) return 0;
-  // The old size has to go first, for the file may have become smaller.
-  fuse_lowlevel_notify_inval_inode(session, id, -1, 0);
-  if (size == 0) return 0;
-  // With a stored byte, the kernel takes over the size at once. It has to be the file's last byte,
-  // because programs may read it. And if a program is just writing another byte to this place, the
-  // kernel may send the stored one instead. So store nothing while the file has writers here.
-  char last;
-  fuse_bufvec bytes = FUSE_BUFVEC_INIT(1);
-  bytes.buf[0].mem = &last;
-  if (writers_ > 0 || !ReadByte(fid, size - 1, &last) ||
-      fuse_lowlevel_notify_store(session, id, size - 1, &bytes, fuse_buf_copy_flags{}) != 0) {
-    size_ = Unsure;
+void KernelSize::Told(off_t size, With reply) {
+  off_t known = known_;
+  if (size == known) return;
+  if (size >= Newest(known) && readers_ > 0 && writers_ == 0) {
+    // Until the kernel has the reply to a look-up or a listing, nobody else finds a new name in
+    // this directory. So such a reply mustn't wait for reads. The kernel drops this size, and asks
+    // for the attributes alone.
+    reply == With::Name ? Forget() : void(Renew(TakeTurn()));
+    return;
   }
+  // The kernel drops this size if the file has changed since the kernel asked.
+  while (!known_.compare_exchange_weak(known, ~std::max(size, Newest(known)))) continue;
+}
+
+int KernelSize::Opened(int flags) {
+  const Turn turn = TakeTurn();
+  if (flags & O_TRUNC) {
+    known_ = 0;  // after the reply, the kernel itself takes the file for empty
+  } else if (const int code = Renew(turn)) {
+    return code;
+  }
+  ++CountOf(flags);
   return 0;
+}
+
+void KernelSize::ReadShort(off_t end) {
+  off_t known = known_;
+  while (end < Newest(known) && !known_.compare_exchange_weak(known, ~end)) continue;
+}
+
+void KernelSize::Written(off_t end) {
+  off_t known = known_;
+  while (end > Newest(known) && !known_.compare_exchange_weak(known, known < 0 ? ~end : end)) {
+    continue;
+  }
+}
+
+void KernelSize::Truncated(off_t size) {
+  const Turn turn = TakeTurn();  // else the kernel may get the old size after this one
+  known_ = size;
+}
+
+// The result owns no lock if another thread renews the size for too long.
+KernelSize::Turn KernelSize::TakeTurn() {
+  Turn turn(renewing_, std::defer_lock);
+  HoldsSoon([&] { return turn.try_lock(); });
+  return turn;
+}
+
+// Makes sure that the kernel has the size that the file has now. Returns an error code or 0.
+int KernelSize::Renew(const Turn& turn) {
+  const Node& node = NodeOf(id_);
+  FuseFileAttr attr = {};
+  if (!node.isAttributeFile && getattr_ll(fs, &node.fid, &attr, DEFAULT) != 0) return errno;
+  const off_t size = attr.stbuf.st_size;
+  if (size == known_) return 0;
+  if (node.isAttributeFile || !turn || writers_ > 0) {
+    Forget();
+    return 0;
+  }
+  known_ = ~size;  // from now on, EndsEarly() finds the reads that began before the file grew
+  if (!ReadsEnd() || !MayDrop()) {
+    Forget();
+    return 0;
+  }
+  fuse_lowlevel_notify_inval_inode(session, id_, 0, 0);
+  // A program may have got hold of a page just before the kernel dropped it, and look at the size
+  // only now.
+  if (readers_ > 0) std::this_thread::sleep_for(milliseconds(1));
+  // If a program here has opened the file for writing or cut it meanwhile, this size may be too
+  // large. Bytes that are written to mapped pages would get zeros behind them.
+  if (writers_ == 0 && known_ == ~size) Store(size);
+  HasDropped();
+  return 0;
+}
+
+// Waits for the reads that are under way. Returns false if that takes too long, for a server may
+// hang. A thread that made the kernel drop their pages would wait in the kernel. Then the daemon
+// couldn't be killed, nor could the programs that wait for it. Only the thread that renews the size
+// may call this.
+bool KernelSize::ReadsEnd() {
+  const auto end = [&](int side) { return HoldsSoon([&] { return reads_[side] == 0; }); };
+  // New reads count on the other side, so there may always be some.
+  const int side = side_;
+  if (!end(!side)) return false;
+  side_ = !side;
+  return end(side);
+}
+
+// Makes the kernel ask for the attributes again. It also drops those in replies to earlier
+// requests.
+void KernelSize::Forget() {
+  fuse_lowlevel_notify_inval_inode(session, id_, -1, 0);
+}
+
+// Makes the kernel take over a size at once, if it has a smaller one.
+void KernelSize::Store(off_t size) {
+  if (size > 0) {
+    // The file's last byte, at an address where none can be read. The kernel takes over the size
+    // before it finds that out, and stores nothing. libfuse would print the error.
+    struct {
+      fuse_out_header header;
+      fuse_notify_store_out store;
+    } message = {};
+    message.header = {sizeof message + 1, FUSE_NOTIFY_STORE, 0};
+    message.store = {id_, static_cast<uint64_t>(size) - 1, 1, 0};
+    const iovec parts[] = {{&message, sizeof message}, {nullptr, 1}};
+    const int code = CodeOf(writev(fuse_session_fd(session), parts, 2));
+    if (code == ENOENT) return;  // the kernel doesn't know the file yet
+    if (code != EFAULT && code != ENOMEM) {
+      // This kernel has to learn the size from replies, and it ignores them after a notification.
+      // So treat the file as one that has a writer, until the kernel forgets it.
+      ++writers_;
+      return;
+    }
+  }
+  off_t noted = ~size;
+  known_.compare_exchange_strong(noted, size);
 }
 
 }  // namespace vorl::mount

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <fcntl.h>
 #include <sys/types.h>
 
 #include <atomic>
@@ -9,45 +10,75 @@
 
 namespace vorl::mount {
 
-// The size that the kernel has of a file, as far as the daemon can be sure of it. Any thread may
-// call.
+// The size that the kernel has of a file.
+//
+// While programs here only read a file, the kernel must learn no larger size from a reply. It would
+// take over the size first, and only then drop the page with the old end. Meanwhile programs would
+// read zeros behind that end. So the daemon makes the kernel drop its pages and take over the size,
+// and then replies.
+//
+// Any thread may call.
 class KernelSize {
  public:
-  explicit KernelSize(off_t size) : size_(size) {}
+  KernelSize(fuse_ino_t id, off_t size) : id_(id), known_(size) {}
 
-  // Call one of these before the reply by which the kernel learns the size.
+  // Call one of these before the reply by which the kernel learns the size. Told() and Opened() may
+  // wait in the kernel until reads, writes and truncations of this file are answered. So never call
+  // them for one of these, or with a lock that these need.
 
-  // The kernel drops this size if the file has changed since the kernel asked.
-  void Told(off_t size) {
-    if (size != size_) size_ = Unsure;
-  }
+  enum class With { Name, AttributesAlone };
+  void Told(off_t size, With reply = With::AttributesAlone);
+  // Returns an error code or 0. After a success, call Closed() at the file's release.
+  int Opened(int flags);
+  void Closed(int flags) { --CountOf(flags); }
+
+  // Exists while a read waits for the servers.
+  class Reading {
+   public:
+    explicit Reading(KernelSize* size) : count_(size->reads_[size->side_]) { ++count_; }
+    ~Reading() { --count_; }
+
+   private:
+    std::atomic<int>& count_;
+  };
+  // Returns whether a read that ends here may lack bytes that another host has appended since.
+  bool EndsEarly(off_t end) const { return end < Newest(known_); }
   // The kernel takes this size for the file's end only if it knows a larger one.
-  void ReadShort(off_t end) {
-    if (end < size_) size_ = Unsure;
-  }
-  void Written(off_t end) {
-    off_t size = size_;
-    while (size != Unsure && size < end && !size_.compare_exchange_weak(size, end)) continue;
-  }
-  void Truncated(off_t size) { size_ = size; }
-
-  // Call this before the reply to an open, so that the program finds the size that the file has
-  // now. Costs no request if the kernel surely has that size. Returns an error code or 0. After a
-  // success with `writes`, call WriterClosed() at the file's release.
-  int Opened(fuse_ino_t id, bool writes, bool truncates);
-  void WriterClosed() { --writers_; }
+  void ReadShort(off_t end);
+  void Written(off_t end);
+  void Truncated(off_t size);
 
  private:
-  static constexpr off_t Unsure = -1;
+  using Turn = std::unique_lock<std::mutex>;
 
-  int Refresh(fuse_ino_t id, const FuseFid& fid);
+  static off_t Newest(off_t known) { return known < 0 ? ~known : known; }
+  std::atomic<int>& CountOf(int flags) {
+    return (flags & O_ACCMODE) == O_RDONLY ? readers_ : writers_;
+  }
+  Turn TakeTurn();
+  int Renew(const Turn& turn);
+  bool ReadsEnd();
+  void Forget();
+  void Store(off_t size);
 
-  std::mutex opening_;           // held while the kernel takes over a size
-  std::atomic<int> writers_{0};  // how often programs have the file open for writing
-  std::atomic<off_t> size_;
+  const fuse_ino_t id_;
+  std::mutex renewing_;  // held while the kernel takes over a size
+  // How often programs have the file open, for reading only and for writing.
+  std::atomic<int> readers_{0}, writers_{0};
+  // How many reads are under way: those that began before ReadsEnd() was last called, and all
+  // others, which count at `side_`.
+  std::atomic<int> reads_[2] = {0, 0};
+  std::atomic<int> side_{0};
+  // The newest size that the daemon knows. If the kernel may have another one, the complement (~)
+  // of that size, which is negative.
+  std::atomic<off_t> known_;
 };
 
 // Returns the size that belongs to the kernel's id for a file.
 KernelSize& KernelSizeOf(fuse_ino_t id);
+
+// Ends the session as soon as no thread waits in the kernel for requests that must still be
+// answered. Signal handlers may call this.
+void EndSession();
 
 }  // namespace vorl::mount

@@ -5,6 +5,7 @@
 #include <sys/mman.h>
 #include <sys/xattr.h>
 
+#include <atomic>
 #include <sstream>
 
 #include "fs/proto/fileserver.pb.h"
@@ -49,6 +50,16 @@ class Programs : public testing::Test {
     return open((mount_.path() + name).c_str(), flags | O_CLOEXEC, 0644);
   }
   standin::Node& master() { return cluster_.server(0); }
+  // Returns how many calls of this procedure, or of any, the servers have got.
+  int Calls(int procedure = -1) {
+    int sum = 0;
+    for (int i = 0; i < Servers; ++i) {
+      for (const standin::Request& call : cluster_.server(i).Log()) {
+        sum += procedure < 0 || call.procedure == procedure;
+      }
+    }
+    return sum;
+  }
 
   standin::Cluster cluster_;
   standin::FileTree& files_ = cluster_.files();
@@ -262,22 +273,92 @@ TEST_F(Programs, AnOpenUndoesNothingThatAProgramIsWriting) {
   EXPECT_EQ(files_.Read("/f").substr(0, 4), "123x");
 }
 
-TEST_F(Programs, AnOpenReadsNothingIfNoOtherHostHasChangedTheFile) {
+TEST_F(Programs, AnOpenWaitsForNoRead) {
   files_.MakeFile("/f", "text");
-  const auto reads = [&] {
-    int sum = 0;
-    for (int i = 0; i < Servers; ++i) {
-      sum += cluster_.server(i).Calls(FileServerProgramId, FileReadMCProc);
-    }
-    return sum;
-  };
+  // A server that hangs would let the open wait, too, if it read.
   for (const char* change : {"ls -l", "cat f", "touch f", "echo line >>f", "truncate -s 3 f",
                              "echo line >f", "dd if=/dev/zero of=f bs=8k count=9 oflag=direct"}) {
-    ASSERT_EQ(Run(change + std::string(" >/dev/null 2>&1")), 0);
-    const int before = reads();
-    close(Open("/f", O_RDWR));
-    EXPECT_EQ(reads(), before) << change;
+    for (const bool otherHostAppends : {false, true}) {
+      ASSERT_EQ(Run(change + std::string(" >/dev/null 2>&1")), 0);
+      if (otherHostAppends) files_.Write("/f", files_.Read("/f").size(), "more");
+      const int before = Calls(FileReadMCProc);
+      close(Open("/f", O_RDWR));
+      EXPECT_EQ(Calls(FileReadMCProc), before) << change;
+    }
   }
+}
+
+TEST_F(Programs, WhoFollowsALogReadsNoZeros) {
+  files_.MakeFile("/log");
+  std::atomic<bool> ends = false, zeros = false;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      std::vector<char> bytes(1 << 16);
+      const int log = Open("/log", O_RDONLY);
+      while (!ends) {
+        const ssize_t length = read(log, bytes.data(), bytes.size());
+        if (length > 0 && memchr(bytes.data(), 0, length)) ends = zeros = true;
+      }
+      close(log);
+    });
+    threads.emplace_back([&] {
+      for (struct stat seen; !ends;) stat((mount_.path() + "/log").c_str(), &seen);
+    });
+  }
+  std::thread otherHost([&] {
+    const std::string line(200, 'x');
+    for (size_t size = 0; !ends; size += line.size()) {
+      files_.Write("/log", size, line);
+      std::this_thread::sleep_for(std::chrono::microseconds(200));
+    }
+  });
+  for (int i = 0; i < 200 && !ends; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  EXPECT_EQ(mount_.Stop(), 0) << "it has to end though programs go on reading";
+  ends = true;
+  otherHost.join();
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_FALSE(zeros);
+}
+
+TEST_F(Programs, AReadThatHangsHoldsUpNobodyElseInItsDirectory) {
+  files_.MakeFile("/dir/f", "text");
+  ASSERT_EQ(Run("ls -l dir >/dev/null"), 0);
+  const int before = Calls(FileReadMCProc);
+  for (int i = 0; i < Servers; ++i) {
+    cluster_.server(i).Inject(FileServerProgramId, FileReadMCProc,
+                              {.times = 99, .delayMillis = standin::Fault::Long});
+  }
+  const std::string dir = mount_.path() + "/dir";
+  const pid_t reader = StartShell("cat " + dir + "/f >/dev/null");
+  while (Calls(FileReadMCProc) == before) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  files_.Write("/dir/f", 4, "more");  // another host does this
+  const pid_t other = StartShell("ls -l " + dir + " >/dev/null; touch " + dir + "/new");
+  pid_t ended = 0;
+  for (int i = 0; i < 1000 && !ended; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ended = waitpid(other, nullptr, WNOHANG);
+  }
+  EXPECT_EQ(ended, other);
+  for (int i = 0; i < Servers; ++i) {
+    cluster_.server(i).Heal();
+    cluster_.server(i).EndDelays();
+  }
+  EXPECT_EQ(WaitFor(reader), 0);
+  if (!ended) WaitFor(other);
+}
+
+TEST_F(Programs, AListingOfWhatAnotherHostHasChangedAsksForNoFileAlone) {
+  constexpr int Files = 200;
+  const auto change = [&] {
+    for (int i = 0; i < Files; ++i) files_.Write("/dir/" + std::to_string(i), i, "more");
+  };
+  for (int i = 0; i < Files; ++i) files_.MakeFile("/dir/" + std::to_string(i));
+  ASSERT_EQ(Run("ls -l dir >/dev/null"), 0);
+  change();
+  const int before = Calls();
+  ASSERT_EQ(Run("ls -l dir >/dev/null"), 0);
+  EXPECT_LT(Calls() - before, 20);
 }
 
 TEST_F(Programs, AFileThatGrowsWhileItIsListedKeepsItsSize) {

@@ -132,6 +132,8 @@ int Link(fuse_req_t req, fuse_ino_t id, fuse_ino_t parent, const char* name) {
   if (NodeOf(id).isAttributeFile) return EPERM;
   FuseFileAttr attr = {};
   const int code = CodeOf(link_ll(fs, FidOf(id), FidOf(parent), name, &attr));
+  // The kernel always takes over the attributes in this reply.
+  if (code == 0) KernelSizeOf(id).Told(attr.stbuf.st_size);
   return Changed(code) ? code : ReplyEntry(req, parent, {*FidOf(id), false, {}}, attr);
 }
 

@@ -15,7 +15,8 @@ constexpr int PathLeavesCluster = 136, NoTicket = 20020, InvalidTicket = 20021, 
 // do as an id, for its plain form has lost `uniq`.
 struct KnownNode : Node {
   // The kernel takes over the size that the first reply tells of a file.
-  KnownNode(const Node& node, off_t size) : Node(node), size(size) {}
+  KnownNode(const Node& node, off_t size)
+      : Node(node), size(reinterpret_cast<uintptr_t>(this), size) {}
 
   KernelSize size;
   uint64_t lookups = 0;  // guarded by nodesMtx
@@ -69,10 +70,11 @@ fuse_entry_param Remember(const Node& node, const struct stat& attr, double name
   entry.attr = attr;
   entry.attr_timeout = ValidSeconds;
   entry.entry_timeout = nameIsValid;
-  std::lock_guard hold(nodesMtx);
+  std::unique_lock lock(nodesMtx);
   KnownNode& known = nodes.try_emplace(node.fid, node, attr.st_size).first->second;
   ++known.lookups;
-  known.size.Told(attr.st_size);
+  lock.unlock();
+  known.size.Told(attr.st_size, KernelSize::With::Name);
   entry.ino = reinterpret_cast<uintptr_t>(&known);
   return entry;
 }

@@ -15,6 +15,7 @@
 #include <string>
 #include <thread>
 
+#include "kernel_size.h"
 #include "requests.h"
 
 using namespace vorl::mount;
@@ -116,7 +117,7 @@ class Signals {
     action.sa_handler = [](int) {};
     sigaction(WakingUp, &action, nullptr);
     action.sa_handler = [](int) {
-      fuse_session_exit(session_);
+      EndSession();
       sem_post(&arrived_);
     };
     for (const int one : Ending) {
@@ -218,7 +219,7 @@ class Registration {
       std::lock_guard hold(mtx_);
       if (stopped_) return;
       dismissed_ = !goesOn;
-      if (dismissed_) fuse_session_exit(session);
+      if (dismissed_) EndSession();
       // This signal is sent again at each turn: the thread that serves requests misses a signal
       // that comes just before it waits.
       if (fuse_session_exited(session)) pthread_kill(server, Signals::WakingUp);
