@@ -108,7 +108,10 @@ int KernelSize::Renew(const Turn& turn) {
     return 0;
   }
   known_ = ~size;  // from now on, EndsEarly() finds the reads that began before the file grew
-  if (!ReadsEnd() || !MayDrop()) {
+  // Waits for a moment without a read, for a server may hang. To drop pages that are being read,
+  // a thread would wait in the kernel, and neither the daemon nor the programs that wait for it
+  // could be killed.
+  if (!HoldsSoon([this] { return reads_ == 0; }) || !MayDrop()) {
     Forget();
     return 0;
   }
@@ -121,19 +124,6 @@ int KernelSize::Renew(const Turn& turn) {
   if (writers_ == 0 && known_ == ~size) Store(size);
   HasDropped();
   return 0;
-}
-
-// Waits for the reads that are under way. Returns false if that takes too long, for a server may
-// hang. A thread that made the kernel drop their pages would wait in the kernel. Then the daemon
-// couldn't be killed, nor could the programs that wait for it. Only the thread that renews the size
-// may call this.
-bool KernelSize::ReadsEnd() {
-  const auto end = [&](int side) { return HoldsSoon([&] { return reads_[side] == 0; }); };
-  // New reads count on the other side, so there may always be some.
-  const int side = side_;
-  if (!end(!side)) return false;
-  side_ = !side;
-  return end(side);
 }
 
 // Makes the kernel ask for the attributes again. It also drops those in replies to earlier

@@ -35,7 +35,7 @@ class KernelSize {
   // Exists while a read waits for the servers.
   class Reading {
    public:
-    explicit Reading(KernelSize* size) : count_(size->reads_[size->side_]) { ++count_; }
+    explicit Reading(KernelSize* size) : count_(size->reads_) { ++count_; }
     ~Reading() { --count_; }
 
    private:
@@ -57,7 +57,6 @@ class KernelSize {
   }
   Turn TakeTurn();
   int Renew(const Turn& turn);
-  bool ReadsEnd();
   void Forget();
   void Store(off_t size);
 
@@ -65,10 +64,7 @@ class KernelSize {
   std::mutex renewing_;  // held while the kernel takes over a size
   // How often programs have the file open, for reading only and for writing.
   std::atomic<int> readers_{0}, writers_{0};
-  // How many reads are under way: those that began before ReadsEnd() was last called, and all
-  // others, which count at `side_`.
-  std::atomic<int> reads_[2] = {0, 0};
-  std::atomic<int> side_{0};
+  std::atomic<int> reads_{0};  // how many are under way
   // The newest size that the daemon knows. If the kernel may have another one, the complement (~)
   // of that size, which is negative.
   std::atomic<off_t> known_;
