@@ -241,10 +241,16 @@ TEST_F(TableCalls, WhatFollowsACallbackThatThrowsStillHappens) {
   hb_mutation_destroy(put);
   EndConnection();
   EXPECT_EQ(OpenCount(fid_), 0);
-  const std::string lines = testing::internal::GetCapturedStderr();
-  for (size_t at = 0; (at = lines.find("the disk is full", at)) != std::string::npos; ++at)
-    --thrown;
-  EXPECT_EQ(thrown, 0) << "each has its line:\n" << lines;
+  // Some lines come only now: a callback may have run on a thread that isn't among those workers.
+  // Standard error is a file here.
+  constexpr std::string_view Line =
+      "A callback has thrown an exception, but callbacks must not: the disk is full\n";
+  EXPECT_TRUE(
+      Eventually([&] { return lseek(STDERR_FILENO, 0, SEEK_END) >= off_t(thrown * Line.size()); }));
+  std::string lines = testing::internal::GetCapturedStderr();
+  for (size_t at; (at = lines.find(Line)) != std::string::npos; --thrown)
+    lines.erase(at, Line.size());
+  EXPECT_EQ(thrown, 0) << "each has its line; besides these came:\n" << lines;
 }
 
 TEST_F(TableCalls, AConnectionEndsBeforeItsQueuedFlusher) {
