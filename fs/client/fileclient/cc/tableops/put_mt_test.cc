@@ -697,6 +697,41 @@ TEST(AwaitedPuts, ShareNoRequestWithOtherUsersTabletsOrLargerCalls) {
   EXPECT_THAT(crowd.Sent(), ElementsAre("a", "b", "c", "d", "w", "x,y"));
 }
 
+TEST(AwaitedPuts, TakeAlongWhatTheirUserHasBuffered) {
+  Crowd crowd;
+  crowd.Add("a");
+  {
+    const ThreadIdentity as(TestUser(1001));
+    crowd.Put("buffered");
+  }
+  crowd.Add("z");
+  crowd.Add("y");
+  crowd.Go();
+  for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
+  EXPECT_EQ(0, crowd.Flush());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,y", "buffered,z"));
+}
+
+TEST(AwaitedPuts, ShareNoRequestUnderAnotherGrant) {
+  Crowd crowd;
+  crowd.Add("a");
+  std::future<int> puts[2];
+  for (int i = 0; i < 2; ++i) {
+    const char* key = i ? "c" : "b";
+    puts[i] = std::async(std::launch::async, [&crowd, key, i] {
+      auto user = std::make_shared<currentUserInfo>(*TestUser(1001, i ? "grant" : ""));
+      if (!i) user->groupIDList = {77};
+      const ThreadIdentity as(user);
+      return crowd.Put(key, SendAndWait);
+    });
+    while (!crowd.puts().ServerOfRange(key, key)) std::this_thread::yield();
+  }
+  crowd.Go();
+  for (auto& put : puts) EXPECT_EQ(0, put.get());
+  EXPECT_EQ(0, crowd.puts_["a"].get());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a", "b", "c"));
+}
+
 TEST(AwaitedPuts, ShareARequestWhileAServerIsSlow) {
   Crowd crowd;
   crowd.Add("a");

@@ -121,9 +121,9 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
   if (call && call->hasOneRow) {
-    DbClntPutBuffer& own = **buffer;
-    own.mayJoin =
-        own.rows.size() == 1 && own.feed.empty() && !own.isGateway && !row->isCalledBack();
+    DbClntPutBuffer& its = **buffer;
+    its.mayJoin =
+        its.rows.size() == 1 && its.feed.empty() && !its.isGateway && !row->isCalledBack();
     HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
   }
   TellIfSlow(timer, "PutRow", table_);
