@@ -708,24 +708,38 @@ TEST_F(MovedClusterTest, IsFoundThoughAnOldServerCantTellWhereItIs) {
 
 TEST_F(MovedClusterTest, IsLookedForOnlyOnceAllServersHaveFailed) {
   Connect(&client_, 2);
-  const auto ask = [&](uint64_t millis) {
-    auto road = std::async(std::launch::async, [&] { return Ask(&client_, Plain); });
-    for (uint64_t end = Clock::Get().SteadyMillis() + millis; Clock::Get().SteadyMillis() < end;) {
-      PassRpcTime();
-    }
-    for (standin::Node& node : nodes_) node.EndDelays();
+  const auto ask = [&] {
+    return std::async(std::launch::async, [&] { return Ask(&client_, Plain); });
+  };
+  // Time passes slowly, or on a busy machine servers that answer at once would time out, too.
+  const auto await = [](std::future<std::string>& road) {
+    while (road.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) PassRpcTime();
     return road.get();
   };
   Play({{Hangs}, {0}});
-  EXPECT_EQ(ask(10'000), "A B = 0");
+  auto road = ask();
+  EXPECT_EQ(await(road), "A B = 0");
   EXPECT_EQ(lookups_, 0);
 
   Play({{Silent}, {Silent}});
   Ask(&client_, Plain);
   EXPECT_EQ(lookups_, 1);
   Play({{Hangs}, {Hangs}});
-  EXPECT_THAT(ask(30'000), testing::MatchesRegex("(A B A|B A B) = 0"))
-      << "after the search, a slow server has the usual time again";
+  const auto calls = [&] {
+    return nodes_[0].Calls(RadaProgramId, ContainerLookupProc) +
+           nodes_[1].Calls(RadaProgramId, ContainerLookupProc);
+  };
+  const int third = calls() + 3;
+  for (road = ask(); calls() < third; PassRpcTime()) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  for (int i = 0; i < 200; ++i) PassRpcTime();
+  EXPECT_EQ(calls(), third) << "after a search, slow servers have the usual time";
+  for (standin::Node& node : nodes_) {
+    node.Heal();
+    node.EndDelays();
+  }
+  EXPECT_THAT(await(road), testing::EndsWith(" = 0"));
 }
 
 }  // namespace
