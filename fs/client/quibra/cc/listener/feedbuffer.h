@@ -114,7 +114,7 @@ struct FeedBuffer : ListLink<ForFetching>,
 
   MessageFetcher* fetcher_ = nullptr;  // null while its server isn't known
   FeedsListType listType_ = FeedsListTypeNone;
-  bool needsScan_ = false;  // its last fetch has failed, so a scan has to find its server
+  bool needsScan_ = false;  // a scan has to find its server, or why the last fetch failed
   bool atEnd_ = false;      // the last reply had nothing
   uint64_t activatedAtSeq_ = 0;
   int restMillis_ = 0;
