@@ -250,7 +250,7 @@ TEST_F(RowOperations, PauseBeforeTheyLookForTheirRow) {
       std::atomic<int> lookups = 0;
       ForgeInTables<TabletLookupResponse>(
           TabletLookupProc,
-          [&](TabletLookupResponse*) {
+          [&, &event = event](TabletLookupResponse*) {
             lookedUpAt = clock().SteadyMillis();
             if (++lookups <= 3) event(lookups);
           },
