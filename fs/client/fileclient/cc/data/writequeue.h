@@ -22,9 +22,7 @@ class WriteBuffer : public WorkItem {
 
  protected:
   ~WriteBuffer() = default;
-
- private:
-  void Run(JNIEnv** env) final;
+  void Run(JNIEnv** env) override;
 };
 
 // Names the server that takes updates for a container. Without a client it names none. The client

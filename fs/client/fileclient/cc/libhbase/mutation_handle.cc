@@ -32,7 +32,7 @@ VoduZOMutationHandle::VoduZOMutationHandle(std::string_view rowKey, Type type)
     : RowOpHandle(VDB_OPERATION_TYPE::MUTATION), mutType(type), vorlMut(Begin(type, &operation)) {
   vorlMut->setRow(rowKey.data(), rowKey.size());
   if (!IsPutOrDelete()) return;
-  put().setCallBackMethod(PutOrDeleteCallBack);
+  put().setCallBackMethod(PutOrDeleteCallBack, /*isBrief=*/true);
   put().setCallBackParam(this);
 }
 

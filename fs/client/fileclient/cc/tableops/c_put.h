@@ -39,8 +39,11 @@ class VorlCPut final : public VorlCMutation, public ApiCommonPut {
   void setNeedResult(bool nr) override { ApiCommonPut::setNeedResult(nr); }
   int setRow(const char* rk, size_t rkLen) override;
   void setType(char putType) { type = putType; }
-  // The callback may delete this put.
-  void setCallBackMethod(Callback callback) { vdbCb_ = callback; }
+  // The callback may delete this put. `isBrief` promises that it returns at once.
+  void setCallBackMethod(Callback callback, bool isBrief = false) {
+    vdbCb_ = callback;
+    vdbCbIsBrief_ = isBrief;
+  }
   void setCallBackParam(void* arg) { cbParam_ = arg; }
   // For a conditional put: whether its condition held.
   bool getStatus() const { return putExecuted_; }
@@ -75,6 +78,7 @@ class VorlCPut final : public VorlCMutation, public ApiCommonPut {
 
   void setNext(ApiCommonPut* next) override { next_ = static_cast<VorlCPut*>(next); }
   void callBack(int status) override;
+  bool hasBriefCallBack() override { return !vdbCb_ || vdbCbIsBrief_ || !isCalledBack(); }
   void gatewayCallback(int status) override;
   void setStatus(int status) override { putExecuted_ = status != 0; }
   bool shouldBeFreedDuringFlush() override { return arow || freedByBuffer; }
@@ -89,6 +93,7 @@ class VorlCPut final : public VorlCMutation, public ApiCommonPut {
   int64_t rowSize_ = 0;  // 0: not computed
   VorlCPut* next_ = nullptr;
   Callback vdbCb_ = nullptr;
+  bool vdbCbIsBrief_ = false;
   void* cbParam_ = nullptr;
   bool putExecuted_ = false;
 };

@@ -100,11 +100,11 @@ void MakeFailureSticky(const PutCall& call, Inode* table) {
 int apiCommonPutOrDelete(std::vector<ApiCommonPut*>& rows, Inode* inode, ClusterClient*,
                          bool shouldFlush, bool shouldBlock, bool isRowMut) {
   GTRACE(ApiCommon, DEBUG, " -- Enter API PutOrDeleteRPC -- table %s", inode->name());
-  PutCall call = {.blocks = shouldBlock, .hasOneRow = shouldBlock && rows.size() == 1};
+  PutCall call = {.blocks = shouldBlock, .hasOneRow = rows.size() == 1};
   // A callback may close the table while this call still uses it, so the table is pinned. A pin
-  // takes a lock of the whole client, so a single row that is only buffered does without.
-  const bool pins =
-      shouldFlush || rows.size() > 1 || GTrace::Records(TraceModule::ApiCommon, TraceLevel::DEBUG);
+  // takes a lock of the whole client, so a single row for which the call doesn't wait does without.
+  const bool pins = (shouldFlush && (shouldBlock || isRowMut)) || rows.size() > 1 ||
+                    GTrace::Records(TraceModule::ApiCommon, TraceLevel::DEBUG);
   if (pins) inode->iTab()->Pin(inode);
   int err = CodeOf([&] {
     return (isRowMut ? PutTogether : PutEach)(rows, inode, shouldFlush ? &call : nullptr);

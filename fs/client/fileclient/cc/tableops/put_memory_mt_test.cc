@@ -65,6 +65,39 @@ TEST_F(TableTest, RowsAreCalledBackOnceWhicheverThreadFindsNoMemory) {
   }
 }
 
+// The rows of these calls wait for the same older buffer, and so are queued together.
+TEST_F(TableTest, RowsThatShareARequestAreStoredWhicheverAllocationFails) {
+  const standin::TableOptions options = {.families = {{"f"}}};
+  Inode* const table = MakeTable("/t", options);
+  for (int allocation = 0, left = -1; left < 0; ++allocation) {
+    std::atomic<int> calls = 0;
+    const auto put = [&](std::initializer_list<const char*> keys, const std::string& value) {
+      std::vector<ApiCommonPut*> rows;
+      for (const char* key : keys) {
+        rows.push_back(new TestRow(key, {.type = ApiCommonPut::AsyncPut,
+                                         .value = value,
+                                         .hasBriefCallBack = true,
+                                         .done = [&](int) { ++calls; }}));
+      }
+      ASSERT_EQ(0, apiCommonPutOrDelete(rows, table, nullptr, /*shouldFlush=*/true,
+                                        /*shouldBlock=*/false, /*isRowMut=*/false));
+    };
+    InjectIntoTables(PutProc, {.delayMillis = standin::Fault::Long});
+    put({"a", "b", "c"}, "old");
+    const std::string value = std::to_string(allocation);
+    for (const char* key : {"a", "b", "c"}) put({key}, value);
+    libraryAllocationsLeft = allocation;
+    EndDelaysUntil(std::async(std::launch::async, [&] { table->DrainPutBuffers(); }));
+    left = libraryAllocationsLeft.exchange(-1);
+    ASSERT_EQ(6, calls) << allocation;
+    ASSERT_EQ(0, TestRow::references) << allocation;
+    ASSERT_EQ(0, TestRow::alive) << allocation;
+    for (const char* key : {"a", "b", "c"}) {
+      ASSERT_EQ(value, servers_.GetCell(FidOf(table), key, "f", "q")) << allocation;
+    }
+  }
+}
+
 // Two users put rows into the same range, and use each other's keys. They also fill buffers whose
 // keys are just being sent.
 TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {

@@ -38,6 +38,9 @@ constexpr auto AWhile = 50ms;
 
 const standin::TableOptions TwoTablets = {.families = {{"f"}}, .splitKeys = {"m"}};
 
+// Of such rows no two fit into one request.
+const RowOptions Large = {.claimedSize = 100'000};
+
 TEST(Flush, RowsLeaveByKeyAndThenByArrival) {
   PutRig rig;
   const PutRecorder recorder(&rig);
@@ -196,7 +199,7 @@ TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
   // These are more rows than may wait for one server. So the thread that puts them has to wait.
   auto writer = std::async(std::launch::async, [&] {
     for (int i = 0; i < 4 * WriteQueue::SoftLimit; ++i) {
-      EXPECT_EQ(0, rig.Put("a" + std::to_string(i), Send));
+      EXPECT_EQ(0, rig.Put("a" + std::to_string(i), Send, {.type = Async}));
     }
   });
   ASSERT_TRUE(hung.WaitForDelayed(2));
@@ -532,9 +535,9 @@ TEST(Triggers, APutThatWaitsDoesntWaitForAllThatItsThreadHasSent) {
       &rig, [&](size_t number, PutResponse*) { gates[std::min<size_t>(number / 2, 2)].Pass(); });
   std::promise<void> sent;
   auto puts = std::async(std::launch::async, [&] {
-    for (const char* key : {"a", "b"}) rig.Put(key, Send);
+    for (const char* key : {"a", "b"}) rig.Put(key, Send, Large);
     gates[0].WaitForArrivals(2);
-    for (const char* key : {"1", "2", "3", "4", "5", "6"}) rig.Put(key, Send);
+    for (const char* key : {"1", "2", "3", "4", "5", "6"}) rig.Put(key, Send, Large);
     sent.set_value();
     rig.Put("k", SendAndWait);
   });
@@ -576,7 +579,7 @@ TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
     Gate gates[3];  // each holds both threads of the pool, the last one until the end
     const PutRecorder recorder(
         &rig, [&](size_t number, PutResponse*) { gates[std::min<size_t>(number / 2, 2)].Pass(); });
-    for (const char* key : {"a", "b"}) rig.Put(key, Send);
+    for (const char* key : {"a", "b"}) rig.Put(key, Send, Large);
     gates[0].WaitForArrivals(2);
     for (const char* key : {"1", "2", "3", "4"}) {
       rig.Put(key);
@@ -602,17 +605,32 @@ TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
   }
 }
 
-// Puts rows by threads that wait for them. Both threads of the writer pool are busy until Go().
+// Calls that each put a row. With `Send`, the rows have brief callbacks, and nobody waits for them;
+// otherwise each row has a thread that waits. Both threads of the writer pool are busy until Go().
 struct Crowd : PutRig {
-  using PutRig::PutRig;
+  explicit Crowd(How how, const standin::TableOptions& options = {.families = {{"f"}}})
+      : PutRig(options), how_(how) {}
 
   void Add(const std::string& key, RowOptions options = {}, uid_t uid = 1001) {
     if (puts_.empty()) {
-      for (const char* other : {"1", "2"}) Put(other, Send);
+      for (const char* other : {"1", "2"}) Put(other, Send, Large);
       busy_.WaitForArrivals(2);
     }
-    puts_[key] = std::async(std::launch::async, [=, this] {
-      const ThreadIdentity as(TestUser(uid));
+    const ThreadIdentity as(TestUser(uid));
+    if (how_ == SendAndWait) return AddAwaited(key, options);
+    const auto told = std::make_shared<std::promise<int>>();
+    puts_[key] = told->get_future();
+    options.type = Async;
+    options.hasBriefCallBack = true;
+    options.done = [told, then = options.done](int err) {
+      if (then) then(err);
+      told->set_value(err);
+    };
+    EXPECT_EQ(0, Put(key, Send, options));
+  }
+  void AddAwaited(const std::string& key, RowOptions options = {}) {
+    puts_[key] = std::async(std::launch::async, [=, this, user = ThreadIdentity::Current()] {
+      const ThreadIdentity as(user);
       return Put(key, SendAndWait, options);
     });
     while (!puts().ServerOfRange(key, key)) std::this_thread::yield();
@@ -626,6 +644,7 @@ struct Crowd : PutRig {
     return sent;
   }
 
+  const How how_;
   // What the server says to a request with the key "odd": the status of the request and of the row.
   std::atomic<int> status_ = 0, rowStatus_ = 0;
   Gate busy_;
@@ -640,7 +659,7 @@ struct Crowd : PutRig {
                               }};
 };
 
-TEST(AwaitedPuts, ShareARequestButNotTheirFate) {
+TEST(SharedRequests, ArentSharedFates) {
   struct Case {
     const char* what;
     int status;
@@ -654,31 +673,50 @@ TEST(AwaitedPuts, ShareARequestButNotTheirFate) {
       {"one is refused", 0, EACCES, 0, EACCES, {"a,odd,z", "odd"}},
       {"one is invalid", 0, EINVAL, 0, EINVAL, {"a,odd,z", "odd"}},
       {"one can't be encoded", 0, 0, EDOM, EDOM, {"a", "z"}},
+      {"there is no memory for one", 0, 0, ENOMEM, ENOMEM, {"a", "z"}},
       {"the request is refused for one", EACCES, 0, 0, EACCES, {"a,odd,z", "a", "odd", "z"}},
       {"one is refused until the others are back", 0, EAGAIN, 0, 0, {"a,odd,z", "odd"}},
   };
-  for (const Case& c : cases) {
-    SCOPED_TRACE(c.what);
-    Crowd crowd;
-    crowd.status_ = c.status;
-    crowd.rowStatus_ = c.rowStatus;
-    crowd.Add("a");
-    crowd.Add("odd", {.encodeError = c.encodeError});
-    crowd.Add("z");
+  for (const How how : {SendAndWait, Send}) {
+    for (const Case& c : cases) {
+      SCOPED_TRACE(c.what);
+      Crowd crowd(how);
+      crowd.status_ = c.status;
+      crowd.rowStatus_ = c.rowStatus;
+      crowd.Add("a");
+      crowd.Add("odd", {.encodeError = c.encodeError});
+      crowd.Add("z");
+      crowd.Go();
+      for (const char* key : {"a", "z"}) EXPECT_EQ(0, crowd.puts_[key].get());
+      if (c.rowStatus == EAGAIN) crowd.rowStatus_ = 0;
+      EXPECT_EQ(c.result, crowd.puts_["odd"].get());
+      EXPECT_EQ(0, crowd.Flush());
+      EXPECT_EQ(c.sent, crowd.Sent());
+      EXPECT_EQ(0, TestRow::references);
+    }
+  }
+}
+
+// The callback waits for all rows of the table, also for the one that the server has refused.
+TEST(SharedRequests, AreOverBeforeTheFirstCallback) {
+  const std::vector<const char*> orders[] = {{"a", "odd", "z"}, {"odd", "a", "z"}};
+  for (const auto& keys : orders) {
+    Crowd crowd(Send);
+    crowd.rowStatus_ = EACCES;
+    for (const char* key : keys) {
+      crowd.Add(key, {.done = [&](int err) { EXPECT_TRUE(err || crowd.Flush() == 0); }});
+    }
     crowd.Go();
-    for (const char* key : {"a", "z"}) EXPECT_EQ(0, crowd.puts_[key].get());
-    if (c.rowStatus == EAGAIN) crowd.rowStatus_ = 0;
-    EXPECT_EQ(c.result, crowd.puts_["odd"].get());
-    EXPECT_EQ(0, crowd.Flush());
-    EXPECT_EQ(c.sent, crowd.Sent());
-    EXPECT_EQ(0, TestRow::references);
+    for (const char* key : keys) {
+      ASSERT_EQ(std::future_status::ready, crowd.puts_[key].wait_for(60s)) << key;
+    }
   }
 }
 
 // The buffers of a call with many rows start one after the other, so no other row may wait for
 // them.
-TEST(AwaitedPuts, ShareNoRequestWithOtherUsersTabletsOrLargerCalls) {
-  Crowd crowd(TwoTablets);
+TEST(SharedRequests, AreForOneUserAndOneTablet) {
+  Crowd crowd(SendAndWait, TwoTablets);
   crowd.Add("a");
   auto larger = std::async(std::launch::async, [&] {
     const ThreadIdentity as(TestUser(1002));
@@ -694,11 +732,82 @@ TEST(AwaitedPuts, ShareNoRequestWithOtherUsersTabletsOrLargerCalls) {
   crowd.Go();
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
   EXPECT_EQ(0, larger.get());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a", "b", "c", "d", "w", "x,y"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,d", "b", "c", "w", "x,y"));
 }
 
-TEST(AwaitedPuts, TakeAlongWhatTheirUserHasBuffered) {
-  Crowd crowd;
+// Rows that wait for a worker must not displace each other.
+TEST(SharedRequests, WaitForEachTabletAndUserAtOnce) {
+  Crowd crowd(Send, {.families = {{"f"}}, .splitKeys = {"b", "c"}});
+  for (const char* key : {"a1", "b1", "c1", "a2", "b2", "c2"}) {
+    for (const uid_t uid : {1001, 1002}) crowd.Add(key + std::to_string(uid), {}, uid);
+  }
+  crowd.Add("a3", {.claimedSize = 128 << 10});
+  crowd.Add("a4");
+  crowd.Go();
+  for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a11001,a21001,a4", "a11002,a21002", "a3", "b11001,b21001",
+                                        "b11002,b21002", "c11001,c21001", "c11002,c21002"));
+}
+
+// In company, these rows would make others wait for a callback, or for the turns of another thread.
+TEST(SharedRequests, LeaveOutWhatOthersWouldWaitFor) {
+  Crowd crowd(Send);
+  crowd.Add("a");
+  crowd.Put("long", Send, {.type = Async});
+  crowd.Add("b");
+  crowd.AddAwaited("waits");
+  crowd.AddAwaited("waits2");
+  crowd.AddAwaited("told", {.type = Async, .hasBriefCallBack = true});
+  crowd.Go();
+  for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
+  EXPECT_EQ(0, crowd.Flush());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b", "long", "told", "waits,waits2"));
+}
+
+// A row that a thread reads while it still waits for an older one of its key.
+TEST(SharedRequests, LeaveOutCalledBackRowsThatAreRead) {
+  for (const bool isRead : {false, true}) {
+    PutRig rig;
+    Gate older;
+    const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+      if (number == 0) older.Pass();
+    });
+    rig.Put(Rows{new TestRow("a"), new TestRow("b"), new TestRow("c")}, Send);
+    older.WaitForArrivals(1);
+    // Once the older rows are answered, these three are queued together.
+    for (const char* key : {"a", "b", "c"}) {
+      rig.Put(key, Send, {.type = Async, .hasBriefCallBack = true});
+    }
+    if (isRead) rig.puts().BeginFlushOf("b");
+    older.Open();
+    EXPECT_EQ(0, rig.Flush());
+    EXPECT_EQ(isRead ? 3u : 2u, recorder.puts().size());
+  }
+}
+
+// A program may send rows without a pause. Those that have joined others wait without a place in
+// the writer pool's queue, and must not fill the memory.
+TEST(SharedRequests, HoldUpWritersToTheirServerIfTooManyWait) {
+  Crowd crowd(Send, TwoTablets);
+  crowd.Add("a");
+  std::atomic<int> taken = 0;
+  std::thread writer([&] {
+    while (taken < WriteQueue::SoftLimit + 100) {
+      const std::string key = "b" + std::to_string(taken);
+      ASSERT_EQ(0, crowd.Put(key, Send, {.type = Async, .hasBriefCallBack = true}));
+      ++taken;
+    }
+  });
+  while (taken < WriteQueue::SoftLimit) std::this_thread::yield();
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_LE(taken, WriteQueue::SoftLimit + 2);
+  crowd.Go();
+  writer.join();
+  EXPECT_EQ(0, crowd.Flush());
+}
+
+TEST(SharedRequests, TakeNothingFromWhatTheirUserHasBuffered) {
+  Crowd crowd(SendAndWait);
   crowd.Add("a");
   {
     const ThreadIdentity as(TestUser(1001));
@@ -712,8 +821,8 @@ TEST(AwaitedPuts, TakeAlongWhatTheirUserHasBuffered) {
   EXPECT_THAT(crowd.Sent(), ElementsAre("a,y", "buffered,z"));
 }
 
-TEST(AwaitedPuts, ShareNoRequestUnderAnotherGrant) {
-  Crowd crowd;
+TEST(SharedRequests, AreForOneGrant) {
+  Crowd crowd(SendAndWait);
   crowd.Add("a");
   std::future<int> puts[2];
   for (int i = 0; i < 2; ++i) {
@@ -732,18 +841,20 @@ TEST(AwaitedPuts, ShareNoRequestUnderAnotherGrant) {
   EXPECT_THAT(crowd.Sent(), ElementsAre("a", "b", "c"));
 }
 
-TEST(AwaitedPuts, ShareARequestWhileAServerIsSlow) {
-  Crowd crowd;
-  crowd.Add("a");
-  crowd.clock().Advance(WorkerPool::OverdueMillis);
-  while (g_WriteQueue.numSlowServers() == 0) std::this_thread::yield();
-  for (const char* key : {"b", "c"}) crowd.Add(key);
-  crowd.Go();
-  for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c"));
+TEST(SharedRequests, AreSharedAtASlowServer) {
+  for (const How how : {SendAndWait, Send}) {
+    Crowd crowd(how);
+    crowd.Add("a");
+    crowd.clock().Advance(WorkerPool::OverdueMillis);
+    while (g_WriteQueue.numSlowServers() == 0) std::this_thread::yield();
+    for (const char* key : {"b", "c"}) crowd.Add(key);
+    crowd.Go();
+    for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
+    EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c"));
+  }
 }
 
-TEST(AwaitedPuts, AnswerOnlyForTheirOwnRow) {
+TEST(SharedRequests, AnswerEachPutForItsOwnRow) {
   constexpr int Threads = 16, Puts = 50;
   PutRig rig;
   rig.servers_.Inject(rig.fid_, {.status = EACCES, .times = 1 << 20, .matches = [](auto key) {

@@ -34,9 +34,10 @@ struct Write {
       text.clear();
     }
     row.put.setCallBackParam(this);
-    row.put.setCallBackMethod([](int status, void* self) {
+    const auto told = [](int status, void* self) {
       EXPECT_EQ(Untold, static_cast<Write*>(self)->status.exchange(status)) << "told twice";
-    });
+    };
+    row.put.setCallBackMethod(told, /*isBrief=*/true);
   }
 
   TestPut row;

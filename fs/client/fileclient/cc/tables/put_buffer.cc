@@ -53,6 +53,12 @@ void SortRows(std::vector<DbClntPutBuffer::Row>* rows) {
   for (size_t i = 0; i < sorted.size(); ++i) (*rows)[i] = sorted[i].row;
 }
 
+void TellIfSlow(const SlowOperation& timer, Inode* table) {
+  if (const uint64_t millis = timer.MillisIfSlow()) {
+    GTRACE(Client, ERROR, "FlushPut for table %s took %lld ms", table->name(), millis);
+  }
+}
+
 using ThreadsMessages = KeptMessages<PutRequest, PutResponse>;
 
 // One request: a run of the sorted rows.
@@ -74,11 +80,10 @@ class Flush {
       : buffer_(*buffer), rows_(*rows), inode_(buffer->owner->table()), table_(inode_->table()) {}
 
   int Run(JNIEnv* env);
-  // Sends all rows in one request, and only once. After 0, call HasStored() for each row.
+  // Sends all rows in one request, and only once. This sorts them. After 0, call HasStored() for
+  // each.
   int RunOnce(JNIEnv* env);
-  bool HasStored(const Row& row) const {
-    return reply_.rowstatus(std::ranges::find(rows_, row.put, &Row::put) - rows_.begin()) == 0;
-  }
+  bool HasStored(int row) const { return reply_.rowstatus(row) == 0; }
   bool schemaIsOld() const { return schemaIsOld_; }
 
  private:
@@ -125,8 +130,10 @@ int Flush::Run(JNIEnv* env) {
 }
 
 int Flush::RunOnce(JNIEnv* env) {
+  const SlowOperation timer;
   if (const int err = PreparePutRequest(env)) return err;
   if (const int err = Send({0, 0, payload_.size(), buffer_.tablet, &request_})) return err;
+  TellIfSlow(timer, inode_);
   inode_->RaiseLastUpdateTime(reply_.putts());
   return reply_.rowstatus_size() == std::ssize(rows_) ? 0 : EINVAL;
 }
@@ -306,8 +313,10 @@ class Completion {
     rows_ = {rows.begin(), told};
   }
 
-  void CallBack(int err) const {
+  void CallBack(const BufferOwner& writer, int err) const {
     const PutBuffers::InCallback inCallback;
+    // If a callback binds another user to this thread, that ends with this function.
+    const ThreadIdentity forCallbacks(writer.user());
     if (chain_) chain_->callBack(err);
     for (const auto& row : owned_) row.put->releaseAsyncBufferedInternalReference();
     if (isGateway_) {
@@ -383,58 +392,77 @@ ServerName DbClntPutBuffer::Server() {
   return ServerOfCid{owner->table()->iTab()->client(), tablet->fid.cid()}();
 }
 
-int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
+void DbClntPutBuffer::Run(JNIEnv** env) {
   if (!*env) *env = GetJniEnv();
+  if (mayJoin) owner->NoteStart(this);
+  rider ? SendWithRiders(*env) : WriteBuffer::Run(env);
+}
+
+int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   const SlowOperation timer;
   const ThreadIdentity identity(writer.user());
   Inode* const table = owner->table();
   int err = 0;
   bool schemaIsOld = false;
-  if (mayJoin) owner->NoteStart(this);
-  if (!rider || !SendWithRiders(*env, &schemaIsOld)) {
+  {
     Flush flush(this, &rows);
     err = CodeOf([&] { return flush.Run(*env); });
-    schemaIsOld |= flush.schemaIsOld();
+    schemaIsOld = flush.schemaIsOld();
   }
   if (err == ENOMEM) FreeSparePages();  // the payload of the flush has become spare pages by now
-  Complete(err);
+  const Completion completion(rows, isGateway);
+  DbClntPutBuffer* const self = this;
+  owner->NoteAnswer({&self, 1}, err);
+  completion.CallBack(writer, err);
   if (schemaIsOld) table->table().UpdateSchema();
-  if (const uint64_t millis = err ? 0 : timer.MillisIfSlow()) {
-    GTRACE(Client, ERROR, "FlushPut for table %s took %lld ms", table->name(), millis);
-  }
+  if (!err) TellIfSlow(timer, table);
   return err;
 }
 
-bool DbClntPutBuffer::SendWithRiders(JNIEnv* env, bool* schemaIsOld) {
-  std::vector<Row> all;
-  Flush flush(this, &all);
+void DbClntPutBuffer::SendWithRiders(JNIEnv* env) {
+  const ThreadIdentity identity(writer.user());
+  PutBuffers* const puts = owner;
+  std::vector<DbClntPutBuffer*> all, stored;
+  std::vector<Row> sent;  // `key` is the place of the row's buffer in `all`
+  std::vector<Completion> completions;
+  Flush flush(this, &sent);
   const int err = CodeOf([&] {
-    for (const auto* buffer = this; buffer; buffer = buffer->rider) all.push_back(buffer->rows[0]);
+    for (auto* buffer = this; buffer; buffer = buffer->rider) {
+      sent.push_back({buffer->rows[0].put, all.size()});
+      all.push_back(buffer);
+    }
+    // From here on, a lack of memory must cost no row its answer.
+    stored.reserve(all.size());
+    completions.reserve(all.size());
     return flush.RunOnce(env);
   });
-  *schemaIsOld = flush.schemaIsOld();
-  while (DbClntPutBuffer* const next = rider) {
-    rider = std::exchange(next->rider, nullptr);
-    if (err || !flush.HasStored(next->rows[0])) {
-      g_WriteQueue.Enq(next, WriteQueue::Tables);
-    } else {
-      next->Complete(0);
-      next->Free(env);
-    }
+  // What the server hasn't stored is queued before the first callback: that may wait for all rows
+  // of the table.
+  const auto sendAlone = [](DbClntPutBuffer* buffer) {
+    buffer->mayJoin = false;
+    buffer->rider = nullptr;
+    g_WriteQueue.Enq(buffer, WriteQueue::Tables);
+  };
+  for (DbClntPutBuffer *buffer = this, *next; err && buffer; buffer = next) {
+    next = buffer->rider;
+    sendAlone(buffer);
   }
-  return !err && flush.HasStored(rows[0]);
-}
-
-void DbClntPutBuffer::Complete(int err) {
-  const Completion completion(rows, isGateway);
-  owner->NoteAnswer(this, err);
-  // If a callback binds another user to this thread, that ends with this function.
-  const ThreadIdentity forCallbacks(writer.user());
-  completion.CallBack(err);
+  for (size_t i = 0; !err && i < sent.size(); ++i) {
+    DbClntPutBuffer* const buffer = all[sent[i].key];
+    flush.HasStored(i) ? stored.push_back(buffer) : sendAlone(buffer);
+  }
+  if (stored.empty()) return;
+  for (DbClntPutBuffer* buffer : stored)
+    completions.emplace_back(buffer->rows, /*isGateway=*/false);
+  puts->NoteAnswer(stored, 0);
+  for (size_t i = 0; i < stored.size(); ++i) completions[i].CallBack(stored[i]->writer, 0);
+  if (flush.schemaIsOld()) CodeOf([&] { return puts->table()->table().UpdateSchema(), 0; });
+  puts->MarkPutBufferClean(stored);
 }
 
 void DbClntPutBuffer::Free(JNIEnv*) {
-  owner->MarkPutBufferClean(this);
+  DbClntPutBuffer* const self = this;
+  owner->MarkPutBufferClean({&self, 1});
 }
 
 }  // namespace vorl::fs

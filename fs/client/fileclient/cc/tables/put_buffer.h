@@ -56,13 +56,12 @@ struct DbClntPutBuffer final : WriteBuffer {
   // Narrows startKey and endKey to the keys that this buffer has. Without memory they stay wider.
   void FitRangeToRows();
 
+  void Run(JNIEnv** env) override;
   int FlushWrite(JNIEnv** env) override;
-  // Sends the rows of this buffer and its riders in one request, once. Riders whose row the server
-  // has stored become Done. The others are queued again, and each leaves by itself. Answers whether
-  // this buffer's own row was stored.
-  bool SendWithRiders(JNIEnv* env, bool* schemaIsOld);
-  // Reports the outcome to the threads that wait for it, and to the rows' callbacks.
-  void Complete(int err);
+  // Sends the rows of this buffer and its riders in one request, once. Buffers whose row the server
+  // has stored become Done. The others are queued again, and each leaves by itself. So this buffer
+  // may be gone afterwards.
+  void SendWithRiders(JNIEnv* env);
   void Free(JNIEnv* env) override;
   ServerName Server() override;
 
@@ -90,24 +89,26 @@ struct DbClntPutBuffer final : WriteBuffer {
   size_t descriptorBytes = 0;  // the most that the rows take of the request's message
 
   State state = Live;
-  // The flow of the thread that last asked for this buffer's rows, if any did. It counts only if
-  // that was before the writer pool got the buffer.
+  // The flow of the thread that last asked for this buffer's rows, if any did before the writer
+  // pool got the buffer.
   const void* waiter = nullptr;
-  // Whether this buffer and others may share a request: its only row is all that a waiting call has
-  // put. So nothing else is queued in the flow of that thread, and this buffer starts soon, also
-  // for the buffers that join it.
+  bool isAwaited = false;  // the `waiter` waits for these rows
+  // Whether this buffer and others may share a request. Its only row is then all that a call has
+  // put, and nothing else can fail or hold up the rows of the others.
   bool mayJoin = false;
   // The first buffer that has joined this one, or the next one that has joined the same buffer.
   DbClntPutBuffer* rider = nullptr;
-  bool started = false;    // for a buffer of a feed: the writer pool has it
-  bool isIndexed = false;  // liveKeys_ of its PutBuffers has its keys while this is Live
+  uint64_t sharedBytes = 0;  // of this buffer and those that have joined it
+  bool started = false;      // for a buffer of a feed: the writer pool has it
+  bool isIndexed = false;    // liveKeys_ of its PutBuffers has its keys while this is Live
   // The younger buffers that wait until this one is answered, because they have a key in common
   // with it. Each has taken over one of its keys in keysUnderWay_, so this never outgrows `rows`.
   std::vector<DbClntPutBuffer*> followers;
   int numBefore = 0;  // for how many older buffers this one waits
-  // While this buffer waits for older ones: the server under which numBehind_ of its PutBuffers
-  // counts it.
-  ServerName behindAt = NoServer;
+  // How many buffers numBehind_ of its PutBuffers counts because of this one, and for which server:
+  // this buffer while it waits for older ones, and later those that have joined it.
+  int numCounted = 0;
+  ServerName countedAt = NoServer;
   // While this is Live: its list in liveBySize_ of its PutBuffers, and its place there.
   int sizeClass = 0;
   std::list<DbClntPutBuffer*>::iterator inSizeClass;

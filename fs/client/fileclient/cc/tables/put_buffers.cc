@@ -114,17 +114,25 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
 
   const Wanted wanted = {key, HashOf(key), static_cast<uint64_t>(rowSize), DescriptorSize(row),
                          row->getARow() != nullptr};
+  const bool leaves = call && call->hasOneRow;
+  Buffer fresh;
+  // No other row will get into this row's buffer, so most likely it needs a new one.
+  if (const int err = leaves ? CreatePutBuffer(key, &fresh) : 0) return err;
+  WorkerPool::Waker waker;  // the worker will need the lock
   Lock own = flushLocked ? Lock() : LockSoon(&mtx_);
   int err = 0;
-  const Buffer* const buffer = GetPutBuffer(wanted, call, flushLocked ? *flushLocked : own, &err);
+  const Buffer* const buffer =
+      GetPutBuffer(wanted, call, flushLocked ? *flushLocked : own, std::move(fresh), &err);
   if (!buffer) return err;
-  MakeRoomLocked(*buffer, {&row, 1}, call);
-  AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
-  if (call && call->hasOneRow) {
+  PutCall* const flushes = leaves && !call->blocks ? nullptr : call;
+  MakeRoomLocked(*buffer, {&row, 1}, flushes);
+  AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, flushes);
+  if (leaves) {
     DbClntPutBuffer& its = **buffer;
     its.mayJoin =
-        its.rows.size() == 1 && its.feed.empty() && !its.isGateway && !row->isCalledBack();
-    HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
+        its.rows.size() == 1 && its.feed.empty() && !its.isGateway && row->hasBriefCallBack();
+    its.isAwaited = call->blocks;
+    HandOverLocked(*buffer, WorkerPool::FlowOfThisThread(call->blocks), &waker);
   }
   TellIfSlow(timer, "PutRow", table_);
   return 0;
@@ -147,7 +155,7 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
 
   Lock lock(mtx_);
   int err = 0;
-  const Buffer* const buffer = GetPutBuffer(wanted, call, lock, &err);
+  const Buffer* const buffer = GetPutBuffer(wanted, call, lock, nullptr, &err);
   if (!buffer) {
     GTRACE(Client, DEBUG, " -- Error PutRowMut -- table: %s, totalBytes=%lld err=%lld",
            table_->name(), wanted.size, err);
@@ -165,28 +173,28 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
   return 0;
 }
 
-// Finds or makes the buffer for a row. The answer is good for as long as the lock is held.
+// Finds or makes the buffer for a row. `fresh` may be a new buffer for it. The answer is good for
+// as long as the lock is held.
 const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, const PutCall* call,
-                                                   Lock& lock, int* err) {
+                                                   Lock& lock, Buffer fresh, int* err) {
   const uid_t uid = table_->iTab()->client()->GetThreadLocalUserId();
   if (unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD) CheckMemoryLimits(lock);
   if (const Buffer* found = SearchLocked(wanted, uid)) return found;
 
   CheckMemoryLimits(lock);
-  lock.unlock();
+  if (!fresh) {
+    lock.unlock();
+    *err = CodeOf([&] { return CreatePutBuffer(wanted.key, &fresh); });
+    lock.lock();
+    if (*err) return nullptr;
+  }
   // A thread that waits for each of its buffers can't fill the writer pool's queue.
   const bool needsRoom = !call || !call->blocks || !call->buffers.empty();
-  Buffer fresh;
-  *err = CodeOf([&] {
-    const int failure = CreatePutBuffer(wanted.key, &fresh);
-    if (!failure && needsRoom) AwaitRoomAt(fresh->Server());
-    return failure;
-  });
-  lock.lock();
-  if (*err) {
-    GTRACE(Client, ERROR, "Failed to create put buffer -- table: %s, key %s", table_->name(),
-           Printable(wanted.key));
-    return nullptr;
+  if (const ServerName server = needsRoom ? fresh->Server() : NoServer;
+      needsRoom && !HasRoomLocked(server)) {
+    lock.unlock();
+    AwaitRoomAt(server);
+    lock.lock();
   }
   // Another thread may have been faster.
   if (const Buffer* found = SearchLocked(wanted, fresh->creds.uid())) return found;
@@ -216,15 +224,18 @@ const PutBuffers::Buffer* PutBuffers::SearchLocked(const Wanted& wanted, uid_t u
 int PutBuffers::CreatePutBuffer(std::string_view key, Buffer* made) {
   TableState& table = table_->table();
   const auto buffer = std::make_shared<DbClntPutBuffer>(this);
-  if (const int err = table.client()->AddCredentials(&buffer->creds)) {
+  int err = table.client()->AddCredentials(&buffer->creds);
+  if (err) {
     GTRACE(Client, ERROR, " CreatePutBuffer: table: %s, failed to add credentials, rc %lld",
            table_->name(), err);
-    return err;
-  }
-  if (const int err = table.tablets().GetTabletEntry(key, &buffer->tablet)) {
+  } else if ((err = table.tablets().GetTabletEntry(key, &buffer->tablet))) {
     GTRACE(Client, ERROR,
            " CreatePutBuffer: table: %s, %llu.%llu.%llu failed to get tablet entry rc %lld",
            table_->name(), FID_ARGS(table.fid()), err);
+  }
+  if (err) {
+    GTRACE(Client, ERROR, "Failed to create put buffer -- table: %s, key %s", table_->name(),
+           Printable(key));
     return err;
   }
   buffer->startKey = buffer->tablet->startKey;
@@ -263,7 +274,7 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
     }
   } catch (...) {
     if (feed && !feed->empty() && feed->back() == buffer) feed->pop_back();
-    flusher.BufferEnded(table_);
+    flusher.BuffersEnded(table_);
     throw;
   }
   ++numbers_;
@@ -358,14 +369,12 @@ DbClntPutBuffer* PutBuffers::LargestLocked() const {
 // too many wait in one of these two ways, only threads that write to this server must wait. But a
 // table without rows on their way to a server has its next buffer at once, however much others have
 // queued. Rows that are answered, but not called back yet, don't count.
-bool PutBuffers::HasRoomAt(ServerName server) {
-  const bool isFull = g_WriteQueue.IsFull(WriteQueue::Tables, server);
-  const Lock lock(mtx_);
-  return flushedPutBytes_ == 0 || (!isFull && FewAreBehindLocked(server));
+bool PutBuffers::HasRoomLocked(ServerName server) const {
+  return flushedPutBytes_ == 0 ||
+         (FewAreBehindLocked(server) && !g_WriteQueue.IsFull(WriteQueue::Tables, server));
 }
 
 void PutBuffers::AwaitRoomAt(ServerName server) {
-  if (HasRoomAt(server)) return;
   const SlowOperation timer;
   GTRACE(Client, DEBUG, "Table %s, Waiting for background threads. Too many pending requests.",
          table_->name());
@@ -378,7 +387,8 @@ void PutBuffers::AwaitRoomAt(ServerName server) {
 
 ServerName PutBuffers::ServerOfPut(std::string_view key) {
   const ServerName server = table_->table().tablets().ServerOf(key);
-  return HasRoomAt(server) ? ServerOfAll() : RoomAt(server);
+  const Lock lock(mtx_);
+  return HasRoomLocked(server) ? ServerOfAll() : RoomAt(server);
 }
 
 bool PutBuffers::FewAreBehindLocked(ServerName server) const {
@@ -386,59 +396,80 @@ bool PutBuffers::FewAreBehindLocked(ServerName server) const {
   return behind == numBehind_.end() || behind->second <= WriteQueue::SoftLimit;
 }
 
-// Counts a buffer that waits for older ones. Without memory it isn't counted.
+// Counts a buffer that waits: for older ones, or for `buffer`, which it has joined. Without memory
+// it isn't counted.
 void PutBuffers::CountBehindLocked(DbClntPutBuffer* buffer) {
   CodeOf([&] {
-    const ServerName server = buffer->Server();
-    ++numBehind_[server];
-    buffer->behindAt = server;
-    return 0;
+    if (buffer->numCounted == 0) buffer->countedAt = buffer->Server();
+    ++numBehind_[buffer->countedAt];
+    return ++buffer->numCounted, 0;
   });
 }
 
-// Gives a buffer to the writer pool once all older ones that it waited for are answered.
-void PutBuffers::StartFollowerLocked(DbClntPutBuffer* buffer) {
-  if (const auto behind = numBehind_.find(buffer->behindAt); behind != numBehind_.end()) {
-    // Wakes all threads that wait, for each may wait for another server. Does so only when the
-    // count gets back to the limit.
-    if (--behind->second == WriteQueue::SoftLimit) fewerAreBehind_.notify_all();
-    if (behind->second == 0) numBehind_.erase(behind);
-  }
-  EnqueueLocked(buffer);
+void PutBuffers::UncountBehindLocked(DbClntPutBuffer* buffer) {
+  const int fewer = std::exchange(buffer->numCounted, 0);
+  if (fewer == 0) return;
+  const auto behind = numBehind_.find(buffer->countedAt);
+  const bool wereMany = behind->second > WriteQueue::SoftLimit;
+  behind->second -= fewer;
+  // Wakes all threads that wait, for each may wait for another server. Does so only when the count
+  // gets back to the limit.
+  if (wereMany && behind->second <= WriteQueue::SoftLimit) fewerAreBehind_.notify_all();
+  if (behind->second == 0) numBehind_.erase(behind);
 }
 
-void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer) {
+void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker) {
   buffer->flow = buffer->waiter ? buffer->waiter : this;
   buffer->isIdle &= !buffer->waiter;
-  if (!JoinLocked(buffer)) g_WriteQueue.Enq(buffer, WriteQueue::Tables);
+  if (JoinLocked(buffer)) return;
+  WorkerPool::Waker own;
+  g_WriteQueue.Enq(buffer, WriteQueue::Tables, waker ? waker : &own);
 }
 
-// Threads that each put a row and wait for it share requests: while the buffer of one of them waits
-// in the writer pool's queue, those of the others join it. Each row keeps its own buffer, so no put
-// fails because of another one's row, or waits until the server takes that. Answers whether
-// `buffer` has joined another one.
+PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
+  return {buffer.tablet.get(), buffer.creds.uid(), buffer.isAwaited};
+}
+
+// Calls that each put a row share requests: while the buffer of one of them waits in the writer
+// pool's queue, those of the others join it. Each row keeps its own buffer, so no put fails because
+// of another one's row, or waits until the server takes that. Answers whether `buffer` has joined
+// another one.
+//
+// Rows for which threads wait join only each other, for the others may have to wait for many turns
+// of the thread that has sent them. And if a thread waits for a row with a callback, that row
+// leaves alone: otherwise the threads of other rows would wait for this callback, too.
 bool PutBuffers::JoinLocked(DbClntPutBuffer* buffer) {
+  buffer->mayJoin &= !buffer->isAwaited || !buffer->rows[0].put->isCalledBack();
   if (!buffer->mayJoin) return false;
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
-  if (joinable_ && joinable_->writer == buffer->writer &&
-      joinable_->tablet->fid == buffer->tablet->fid && joinedBytes_ + buffer->bytesUsed <= target) {
-    joinedBytes_ += buffer->bytesUsed;
-    buffer->rider = std::exchange(joinable_->rider, buffer);
-    return true;
-  }
-  joinable_ = buffer;
-  joinedBytes_ = buffer->bytesUsed;
-  return false;
+  buffer->sharedBytes = buffer->bytesUsed;
+  bool hasJoined = false;
+  CodeOf([&] {
+    DbClntPutBuffer*& first = joinable_[TermsOf(*buffer)];
+    hasJoined = first && first->writer == buffer->writer &&
+                first->sharedBytes + buffer->bytesUsed <= target;
+    if (hasJoined) {
+      first->sharedBytes += buffer->bytesUsed;
+      buffer->rider = std::exchange(first->rider, buffer);
+      CountBehindLocked(first);
+    } else if (!first || buffer->bytesUsed < first->sharedBytes) {
+      first = buffer;
+    }
+    return 0;
+  });
+  return hasJoined;
 }
 
 void PutBuffers::NoteStart(DbClntPutBuffer* buffer) {
-  const Lock lock(mtx_);
-  if (joinable_ == buffer) joinable_ = nullptr;
+  const Lock lock = LockSoon(&mtx_);
+  const auto place = joinable_.find(TermsOf(*buffer));
+  if (place != joinable_.end() && place->second == buffer) joinable_.erase(place);
+  UncountBehindLocked(buffer);
 }
 
 // Hands over a live buffer, and the older ones of its feed before it. Only notes the `waiter` if
 // the buffer isn't live any more.
-void PutBuffers::HandOverLocked(Buffer buffer, const void* waiter) {
+void PutBuffers::HandOverLocked(Buffer buffer, const void* waiter, WorkerPool::Waker* waker) {
   if (waiter) buffer->waiter = waiter;
   if (buffer->state != DbClntPutBuffer::Live) return;
   if (!buffer->feed.empty()) {
@@ -471,7 +502,7 @@ void PutBuffers::HandOverLocked(Buffer buffer, const void* waiter) {
   } else if (buffer->numBefore > 0) {
     CountBehindLocked(buffer.get());
   } else {
-    EnqueueLocked(buffer.get());
+    EnqueueLocked(buffer.get(), waker);
   }
 }
 
@@ -566,7 +597,7 @@ void PutBuffers::FlushRange(std::string_view key) {
 }
 
 bool PutBuffers::BeginFlushOf(std::string_view key) {
-  const Lock lock(mtx_);
+  const Lock lock = LockSoon(&mtx_);
   return table_->table().quibra() || HandOverKeyLocked(key);
 }
 
@@ -593,7 +624,10 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
   }
   DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);
   if (!latest) return nullptr;
-  latest->waiter = WorkerPool::FlowOfThisThread();
+  if (latest->numBefore > 0) {
+    latest->waiter = WorkerPool::FlowOfThisThread();
+    latest->isAwaited = true;
+  }
   return inFlight_.at(latest->number);
 }
 
@@ -655,8 +689,21 @@ void PutBuffers::HandOverOlderThan(uint64_t millis) {
   HandOverAllLocked(isOld);
 }
 
-void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
-  Lock lock(mtx_);
+void PutBuffers::NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err) {
+  WorkerPool::Waker waker;  // for the followers, whose workers will need the lock
+  const Lock lock = LockSoon(&mtx_);
+  for (DbClntPutBuffer* buffer : buffers) NoteAnswerLocked(buffer, err, &waker);
+  // An answer makes room for the rows of one more buffer, which one writer fills. If all writers
+  // were woken each time, they would share that room, and soon wait again.
+  const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
+  if (flushedPutBytes_ <= limit / 2) {
+    room_.notify_all();
+  } else if (flushedPutBytes_ <= limit) {
+    room_.notify_one();
+  }
+}
+
+void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker) {
   if (err && buffer->hasUnheardRow) {
     GTRACE(Client, ERROR, "Marking Flush-failed for table %s", table_->name());
     table_->table().set_periodic_flush_failed(err);
@@ -672,34 +719,31 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* buffer, int err) {
   keysUnderWay_.Leave(buffer->keys(), buffer);
   keysUnderWay_.Release(&buffer->roomUnderWay);
   for (DbClntPutBuffer* follower : buffer->followers) {
-    if (--follower->numBefore == 0) StartFollowerLocked(follower);
+    if (--follower->numBefore > 0) continue;
+    UncountBehindLocked(follower);
+    EnqueueLocked(follower, waker);
   }
   buffer->answered.notify_all();
-  // An answer makes room for the rows of one more buffer, which one writer fills. If all writers
-  // were woken each time, they would share that room, and soon wait again.
-  const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
-  if (flushedPutBytes_ <= limit / 2) {
-    room_.notify_all();
-  } else if (flushedPutBytes_ <= limit) {
-    room_.notify_one();
-  }
 }
 
-void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
+void PutBuffers::MarkPutBufferClean(std::span<DbClntPutBuffer* const> buffers) {
   Inode* const table = table_;
   {
-    Lock lock(mtx_);
-    const Buffer buffer = std::move(inFlight_.extract(done->number).mapped());
-    buffer->state = DbClntPutBuffer::Done;
-    if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
-      std::erase(feed->second, buffer);
-      StartFeedLocked(feed->first);
-      if (feed->second.empty()) feeds_.erase(feed);
+    ByAge done;  // keeps them until their threads are woken
+    Lock lock = LockSoon(&mtx_);
+    for (DbClntPutBuffer* each : buffers) {
+      const Buffer& buffer = done.insert(inFlight_.extract(each->number)).position->second;
+      buffer->state = DbClntPutBuffer::Done;
+      if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
+        std::erase(feed->second, buffer);
+        StartFeedLocked(feed->first);
+        if (feed->second.empty()) feeds_.erase(feed);
+      }
     }
     lock.unlock();  // or the threads that are woken would wait for it
-    buffer->done.notify_all();
+    for (const auto& [number, buffer] : done) buffer->done.notify_all();
   }
-  table->iTab()->client()->putFlusher_->BufferEnded(table);
+  table->iTab()->client()->putFlusher_->BuffersEnded(table, buffers.size());
 }
 
 void Inode::DrainPutBuffers() {

@@ -12,8 +12,10 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
+#include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/client/fileclient/cc/tables/key_holders.h"
 #include "fs/client/fileclient/cc/tables/range_map.h"
@@ -23,6 +25,7 @@ namespace vorl::fs {
 class ApiCommonPut;
 class Inode;
 struct DbClntPutBuffer;
+struct TabletEntry;
 
 // A put call that is going to flush: the buffers that its rows went into.
 struct PutCall {
@@ -32,8 +35,8 @@ struct PutCall {
   };
 
   bool blocks = false;  // waits for the servers' answers, and so learns of its rows' errors
-  // The call blocks, and puts a single row. That row's buffer is handed over at once, so that no
-  // other call's row gets into it.
+  // PutRow() hands the buffer of a call's only row over at once, so that no other call's row gets
+  // into it. If such a call doesn't block, it has nothing left to flush.
   bool hasOneRow = false;
   std::vector<Touched> buffers = {};
 };
@@ -107,11 +110,11 @@ class PutBuffers {
 
   // The next three functions are called by the buffers themselves.
 
-  // The writer pool has begun a buffer that may join others. From now on, none joins it.
+  // The writer pool has begun a buffer that others may have joined. From now on, none joins it.
   void NoteStart(DbClntPutBuffer* buffer);
-  void NoteAnswer(DbClntPutBuffer* buffer, int err);
-  // The buffer is done. This may free the buffer, this object and the client.
-  void MarkPutBufferClean(DbClntPutBuffer* buffer);
+  void NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err);
+  // The buffers are done. This may free them, this object and the client.
+  void MarkPutBufferClean(std::span<DbClntPutBuffer* const> buffers);
   // A thread has an InCallback on its stack while it runs the callbacks of rows.
   struct InCallback {
     InCallback();
@@ -137,7 +140,8 @@ class PutBuffers {
     size_t descriptor;
   };
 
-  const Buffer* GetPutBuffer(const Wanted& wanted, const PutCall* call, Lock& lock, int* err);
+  const Buffer* GetPutBuffer(const Wanted& wanted, const PutCall* call, Lock& lock, Buffer fresh,
+                             int* err);
   const Buffer* SearchLocked(const Wanted& wanted, uid_t uid);
   int CreatePutBuffer(std::string_view key, Buffer* buffer);
   const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
@@ -150,15 +154,17 @@ class PutBuffers {
   void AddLocked(const Buffer& buffer, const NewRow& row, PutCall* call);
   void CheckMemoryLimits(Lock& lock);
   DbClntPutBuffer* LargestLocked() const;
-  bool HasRoomAt(ServerName server);
+  bool HasRoomLocked(ServerName server) const;
   void AwaitRoomAt(ServerName server);
   bool FewAreBehindLocked(ServerName server) const;
   void CountBehindLocked(DbClntPutBuffer* buffer);
-  void StartFollowerLocked(DbClntPutBuffer* buffer);
+  void UncountBehindLocked(DbClntPutBuffer* buffer);
   bool JoinLocked(DbClntPutBuffer* buffer);
-  void EnqueueLocked(DbClntPutBuffer* buffer);
+  void NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker);
+  void EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker = nullptr);
 
-  void HandOverLocked(Buffer buffer, const void* waiter = nullptr);
+  void HandOverLocked(Buffer buffer, const void* waiter = nullptr,
+                      WorkerPool::Waker* waker = nullptr);
   void HandOverRangeLocked(std::string_view key);
   Buffer HandOverKeyLocked(std::string_view key);
   template <class Condition>
@@ -189,13 +195,17 @@ class PutBuffers {
   KeyHolders keysUnderWay_;  // of buffers that were handed over and have no answer
   // Of live buffers in ranges where several users have one, or where a read has looked for a key.
   KeyHolders liveKeys_;
-  // For each server: how many buffers were handed over, and wait for older ones with the same keys.
+  // For each server: how many buffers were handed over, and wait for older ones with the same keys
+  // or for the start of the buffer that they have joined.
   std::map<uint64_t, int> numBehind_;
   // The buffers of each feed, the oldest first.
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;
   int waitingCallbacks_ = 0;
-  DbClntPutBuffer* joinable_ = nullptr;  // see JoinLocked()
-  uint64_t joinedBytes_ = 0;             // of that buffer and those that have joined it
+  // The buffers in the writer pool's queue that others may join. What they must have in common: the
+  // tablet, the user, and whether threads wait for their rows.
+  using Terms = std::tuple<const TabletEntry*, uid_t, bool>;
+  static Terms TermsOf(const DbClntPutBuffer& buffer);
+  std::map<Terms, DbClntPutBuffer*> joinable_;
 };
 
 }  // namespace vorl::fs

@@ -117,8 +117,7 @@ void PutFlusher::SendAll() {
 void PutFlusher::BufferBegun(Inode* table) {
   Hold hold(mtx_);
   int& buffers = buffersOf_[table];  // needs memory, so it comes first
-  table->iTab()->Pin(table);
-  ++buffers;
+  if (buffers++ == 0) table->iTab()->Pin(table);
   ++pins_;
   ++begun_;
   changed_.notify_all();
@@ -131,14 +130,17 @@ bool PutFlusher::PinIfBuffered(Inode* table) {
   return true;
 }
 
-void PutFlusher::BufferEnded(Inode* table) {
+void PutFlusher::BuffersEnded(Inode* table, int count) {
+  bool isLast;
   {
     Hold hold(mtx_);
-    if (--buffersOf_[table] == 0) buffersOf_.erase(table);
+    const auto buffers = buffersOf_.find(table);
+    isLast = (buffers->second -= count) == 0;
+    if (isLast) buffersOf_.erase(buffers);
   }
-  table->iTab()->Unpin(table);
+  if (isLast) table->iTab()->Unpin(table);
   Hold hold(mtx_);
-  if (--pins_ == 0) changed_.notify_all();
+  if ((pins_ -= count) == 0) changed_.notify_all();
 }
 
 }  // namespace vorl::fs

@@ -24,6 +24,7 @@ struct RowOptions {
   int64_t claimedSize = 0;  // unless 0, the size estimate in place of the true one
   int encodeError = 0;      // what encodeRow() answers; for ENOMEM it throws bad_alloc
   bool freedByFlush = true;
+  bool hasBriefCallBack = false;
   std::string uuid = {};
   std::function<void(int err)> done = nullptr;  // for either kind of callback
 };
@@ -87,6 +88,9 @@ class TestRow final : public ApiCommonPut {
   }
   bool shouldBeFreedDuringFlush() override { return options_.freedByFlush; }
   void setNext(ApiCommonPut* next) override { next_ = static_cast<TestRow*>(next); }
+  bool hasBriefCallBack() override {
+    return options_.hasBriefCallBack || ApiCommonPut::hasBriefCallBack();
+  }
   void callBack(int err) override {
     EXPECT_EQ(std::this_thread::get_id(), envThread_) << key_;
     for (TestRow* row = this; row;) std::exchange(row, row->next_)->Done(err);
