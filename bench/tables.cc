@@ -371,6 +371,7 @@ void Bench::AwaitedPuts() {
   constexpr int Writers = 64;
   Inode* const table = NewTable(1);
   Rows rows(Many(6400), 100);
+  for (size_t i = 0; i < rows.size(); ++i) rows[i].type = ApiCommonPut::SyncPut;
   PutRequest request;
   RpcBinding* const server = MasterOf(table, request.mutable_tablet());
   client_->AddCredentials(request.mutable_creds());

@@ -29,6 +29,7 @@ using vorl::bench::Table;
 
 namespace {
 
+constexpr int Servers = 3;
 constexpr size_t KeyLength = 16;
 constexpr size_t FlushEvery = 5000;
 
@@ -103,18 +104,20 @@ class EndlessPuts {
     ends_ = true;
     ended_.Await();
   }
+  int stored() const { return stored_; }
 
  private:
   static void Stored(int32_t err, hb_client_t client, hb_put_t put, hb_result_t, void* of) {
     Must(err == 0, "a put has failed");
     auto* const puts = static_cast<EndlessPuts*>(of);
+    ++puts->stored_;
     if (!puts->ends_) return void(hb_mutation_send(client, put, Stored, of));
     hb_mutation_destroy(put);
     if (--puts->left_ == 0) Signal::Raise(0, nullptr, &puts->ended_);
   }
 
   std::deque<std::string> keys_;
-  std::atomic<int> left_;
+  std::atomic<int> left_, stored_ = 0;
   std::atomic<bool> ends_ = false;
   Signal ended_;
 };
@@ -130,6 +133,7 @@ class Bench {
 
   void Gets();
   void Puts(const char* what, size_t count, size_t rowBytes);
+  void UnbufferedPuts();
   void Scan();
   void Memory();
 
@@ -265,6 +269,29 @@ void Bench::Puts(const char* what, size_t count, size_t rowBytes) {
       what, "k/s", rows.keys.size() / 1e3, [&] { Put(rows); }, [&] { PutDirectly(rows); });
 }
 
+// The servers take 5 ms for each request.
+void Bench::UnbufferedPuts() {
+  const Rows rows(&standin_, direct_, 0, 100);
+  const auto forEachServer = [this](void (*act)(standin::Node*)) {
+    standin_.Run([act](standin::Cluster& cluster) {
+      for (int i = 0; i < Servers; ++i) act(&cluster.server(i));
+      return 0;
+    });
+  };
+  forEachServer([](standin::Node* server) {
+    server->Inject(DBServerProgramId, PutProc, {.times = 1 << 30, .delayMillis = 5});
+  });
+  {
+    const EndlessPuts puts(client_, rows, 400);
+    const int calls = standin_.Calls(PutProc, DBServerProgramId), stored = puts.stored();
+    usleep(table_.instant() ? 100'000 : 1'000'000);
+    table_.Print(
+        "400 unbuffered puts: in a call | at least", "",
+        1.0 * (puts.stored() - stored) / (standin_.Calls(PutProc, DBServerProgramId) - calls), 20);
+  }
+  forEachServer([](standin::Node* server) { server->Heal(); });
+}
+
 void Bench::Scan() {
   const Rows rows(&standin_, direct_, Many(50'000), 1000);
   PutDirectly(rows);
@@ -315,12 +342,13 @@ void Bench::Memory() {
 }  // namespace
 
 int main(int argc, char** argv) {
-  StandinProcess standin({.servers = 3});
+  StandinProcess standin({.servers = Servers});
   Table table(argc, argv, "tables from C (goal)");
   Bench bench(&table, &standin);
   bench.Gets();
   bench.Puts("puts of 100 B | direct (0.5x)", 50'000, 100);
   bench.Puts("puts of 10 KB | direct (0.85x)", 10'000, 10'000);
+  bench.UnbufferedPuts();
   bench.Scan();
   bench.Memory();
 }
