@@ -254,12 +254,6 @@ bool WorkerPool::IsFull(int lane, ServerName server) {
   return IsFullLocked(&common_, lane) || IsFullLocked(FindLocked(server), lane);
 }
 
-bool WorkerPool::IsSlow(ServerName server) {
-  if (numSlow_.load(std::memory_order_relaxed) == 0) return false;
-  std::lock_guard lock(mtx_);
-  return FindLocked(server) != nullptr;
-}
-
 void WorkerPool::Wait(int lane, ServerName server) {
   if (!IsFull(lane, server)) return;
   const BlockingScope blocking;
@@ -480,6 +474,7 @@ void WorkerPool::EnqPart(WorkItem* part) {
 }
 
 bool WorkerPool::BeginPart(WorkItem* part) {
+  if (!thisWorker_->batch.empty()) return EnqPart(part), false;
   part->isPart = true;
   const ServerName server = ServerOf(part);
   if (!thisWorker_->pool->StaysHere(thisWorker_, part, server)) return false;

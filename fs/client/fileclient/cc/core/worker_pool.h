@@ -155,7 +155,6 @@ class WorkerPool {
   // single request that takes too long makes the item overdue.
   static void GoOn(ServerName server);
   int numSlowServers() const { return numSlow_; }
-  bool IsSlow(ServerName server);
 
   // Call this in a running item of a batch. Answers the batch's next item if that could start now
   // and `wanted` answers true for it. The caller then runs that item.
@@ -170,8 +169,8 @@ class WorkerPool {
   // that names its own server. It starts before all that is queued, and any worker may begin it at
   // once.
   static void EnqPart(WorkItem* part);
-  // Call this for the last part. If it can start here and now, answers true, and the caller runs
-  // it. If not, queues it like EnqPart().
+  // Call this before a part runs. If it can start here and now, answers true. If not, or if this
+  // worker has other items in its batch, which would have to wait, queues the part like EnqPart().
   static bool BeginPart(WorkItem* part);
 
  private:

@@ -352,7 +352,7 @@ TEST_F(WorkerPoolTest, SlowServersItemsMayWaitForEachOther) {
   }
   all.wait();
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  EXPECT_TRUE(pool.IsSlow(Hung)) << "while an item of it hangs";
+  EXPECT_EQ(pool.numSlowServers(), 1) << "while an item of it hangs";
   go.count_down();
 }
 
@@ -363,7 +363,7 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
   pool.Start(2, Stack);
   SlowDown(&pool, 2, 15);
   for (const int server : {11, 12, 13, 14}) Hang(&pool, server < 13 ? 2 : 1, server);
-  for (const int server : {11, 12, 13, 14, 15}) Until([&] { return pool.IsSlow(server); });
+  Until([&] { return pool.numSlowServers() == 5; });
   for (const int server : {13, 14}) pool.Enq(On(server, [&] { more++; }), 0);
   pool.Enq(On(15, [&] { fifth.count_down(); }), 0);
   fifth.wait();
@@ -466,7 +466,7 @@ TEST_F(WorkerPoolTest, AServerThatIsSlowAgainAndAgainTakesNoThreadsFromOthers) {
              0);
     Until([&] { return hanging == 1; });
     pool.Enq(On(Hung, [] {}), 0);
-    Until([&] { return !pool.IsSlow(Hung); });
+    Until([&] { return pool.numSlowServers() == 0; });
     end.count_down();
     Until([&] { return hanging == 0; });
   }

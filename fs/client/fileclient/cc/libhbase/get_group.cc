@@ -2,176 +2,174 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <map>
+#include <iterator>
 #include <mutex>
+#include <utility>
+#include <vector>
 
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/libhbase/get_handle.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
+namespace {
 
-// The groups that wait for slow servers and take in further gets. Any thread of the pool uses them.
-struct VoduZOGetHandle::Group::Growing {
-  static Growing& Get() {
-    static auto& growing = *new Growing;
-    return growing;
-  }
+// The groups that wait for a worker and take in further gets, by a hash of what their gets have in
+// common. Any thread of the pool uses them.
+constinit std::mutex waitingMtx;  // guards them and their lists
+constinit GetGroup* waiting[1024] = {};
 
-  std::mutex mtx;  // also guards the `gets_` of these groups
-  std::map<Terms, Group*> groups;
-};
+}  // namespace
 
-ServerName VoduZOGetHandle::Group::Server() {
-  if (!isSplit_) return NoServer;
+// Finds the pointer to the waiting group that these gets could join, or the null pointer that ends
+// its bucket.
+GetGroup** GetGroup::PlaceLocked() const {
+  const auto numberOf = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
+  const uint64_t hash =
+      (numberOf(first_.vdbInode.get()) + numberOf(tablet_.get())) * 0x9E3779B97F4A7C15;
+  GetGroup** place = &waiting[(hash >> 32) % std::size(waiting)];
+  const auto isLikeThis = [this](const GetGroup& group) {
+    return group.first_.vdbInode == first_.vdbInode && group.tablet_ == tablet_ &&
+           group.waitsForPuts_ == waitsForPuts_;
+  };
+  while (*place && !isLikeThis(**place)) place = &(*place)->inBucket_;
+  return place;
+}
+
+TabletCache& GetGroup::tablets() const {
+  return first_.vdbInode->inode->table().tablets();
+}
+
+// Other threads may add gets meanwhile, so this uses only what stays as it is.
+ServerName GetGroup::Server() {
   const std::string_view key = first_.key();
   if (waitsForPuts_) {
     const ServerName rows = ServerOfRowsBefore(first_.vdbInode->inode, key, key);
     if (rows != NoServer) return rows;
   }
-  if (!tablet_) return tablets().ServerOf(key);
-  return ServerOfCid{first_.vdbInode->inode->iTab()->client(), tablet_->fid.cid()}();
+  // Gets of an unknown tablet first wait for the table's own server, which knows it.
+  Inode* const table = first_.vdbInode->inode;
+  return ServerOfCid{table->iTab()->client(),
+                     (tablet_ ? tablet_->fid : table->primaryFid()).cid()}();
 }
 
-// If there is no memory for the groups, all gets fail.
-void VoduZOGetHandle::Group::Split(const std::vector<VoduZOGetHandle*>& gets) {
-  std::vector<Part> parts;
-  const int err = CodeOf([&] {
-    parts = FindParts(gets);
-    for (Part& part : parts) {
-      part.group = new Group(std::move(part.gets), part.tablet, part.waitsForPuts);
+GetGroup* GetGroup::SortAllButLast(Gets* gets) {
+  {
+    PutBuffers::Lock lock;  // one for all gets of a table that follow each other
+    const PutBuffers* locked = nullptr;
+    for (VoduZOGetHandle* get = gets->Front(); get; get = gets->Next(get)) {
+      PutBuffers& puts = get->vdbInode->inode->table().puts();
+      if (std::exchange(locked, &puts) != &puts) {
+        lock = {};
+        lock = puts.LockForPuts();
+      }
+      get->group_.waitsForPuts_ = puts.BeginFlushOf(get->key(), lock);
     }
-    return 0;
-  });
-  if (err) {
-    for (Part& part : parts) delete part.group;
-    for (VoduZOGetHandle* get : gets) get->GiveUp(err);
-    return;
   }
-  for (size_t i = 1; i < parts.size(); ++i) {
-    if (!parts[i].group->JoinAnother()) WorkerPool::EnqPart(parts[i].group);
+  while (VoduZOGetHandle* const first = gets->Front()) {
+    GetGroup* const group = &first->group_;
+    group->tablet_ = group->tablets().FindCached(first->key());
+    group->TakeFrom(gets);
+    if (group->JoinAnother()) continue;
+    if (gets->empty()) return group;
+    WorkerPool::EnqPart(group);
   }
-  Group* const first = parts[0].group;
-  parts.clear();
-  if (!first->JoinAnother() && WorkerPool::BeginPart(first)) first->doWork();
+  return nullptr;
 }
 
-// Call this before you queue the group. If another group with the same terms waits for a slow
-// server, hands the gets over to that group, deletes this one and answers true. Otherwise, if this
-// group's server is slow, later gets may join this group.
-//
-// Gets reach a slow server's queue in groups of one or two, for they don't wait in the common
-// queue, from which a worker takes many at once. If each group sent a request of its own, a busy
-// program's gets would stay slow after a single slow moment.
-//
-// Without a tablet the gets may be for several servers, so such a group stays alone.
-bool VoduZOGetHandle::Group::JoinAnother() {
-  if (!tablet_ || VorlThreadPool::Normal().numSlowServers() == 0) return false;
-  bool hasJoined = false;
-  CodeOf([&] {
-    if (!VorlThreadPool::Normal().IsSlow(Server())) return 0;
-    const std::lock_guard lock(Growing::Get().mtx);
-    Group*& other = Growing::Get().groups[terms()];
-    const int most = maxThreadPoolBatchSize;
-    if (other && static_cast<int>(other->gets_.size() + gets_.size()) <= most) {
-      other->gets_.insert(other->gets_.end(), gets_.begin(), gets_.end());
-      hasJoined = true;
-    } else {
-      other = this;
-      grows_ = true;
+// Takes the first get, and all that can travel with it.
+void GetGroup::TakeFrom(Gets* gets) {
+  const auto isInTablet = [this](const VoduZOGetHandle& get) {
+    return tablet_ ? tablet_->Holds(get.key()) : !tablets().FindCached(get.key());
+  };
+  numGets_ = 0;
+  for (VoduZOGetHandle *get = &first_, *next; get; get = next) {
+    next = gets->Next(get);
+    if (get == &first_ || (get->vdbInode == first_.vdbInode &&
+                           get->group_.waitsForPuts_ == waitsForPuts_ && isInTablet(*get))) {
+      gets_.PushBack(get);
+      ++numGets_;
     }
-    return 0;
-  });
-  if (hasJoined) delete this;
-  return hasJoined;
+  }
+}
+
+// Hands the gets over to a group that waits already, and answers true. If there is none with room
+// for them, later gets may join this one.
+bool GetGroup::JoinAnother() {
+  const std::lock_guard lock(waitingMtx);
+  GetGroup** const place = PlaceLocked();
+  GetGroup* const other = *place;
+  if (!other || other->numGets_ + numGets_ > maxThreadPoolBatchSize) {
+    inBucket_ = other ? other->inBucket_ : nullptr;
+    *place = this;
+    return false;
+  }
+  while (VoduZOGetHandle* const get = gets_.Front()) other->gets_.PushBack(get);
+  other->numGets_ += numGets_;
+  return true;
 }
 
 // From here on, only the calling thread uses this group.
-void VoduZOGetHandle::Group::StopGrowing() {
-  if (!grows_) return;
-  const std::lock_guard lock(Growing::Get().mtx);
-  auto& groups = Growing::Get().groups;
-  const auto place = groups.find(terms());
-  if (place != groups.end() && place->second == this) groups.erase(place);
+void GetGroup::StopWaiting() {
+  const std::lock_guard lock(waitingMtx);
+  if (GetGroup** const place = PlaceLocked(); *place == this) *place = inBucket_;
 }
 
-std::vector<VoduZOGetHandle::Group::Part> VoduZOGetHandle::Group::FindParts(
-    const std::vector<VoduZOGetHandle*>& gets) {
-  TableState& table = gets.front()->vdbInode->inode->table();
-  std::vector<Part> parts;
-  for (VoduZOGetHandle* get : gets) {
-    const bool waitsForPut = table.puts().BeginFlushOf(get->key());
-    const auto find = [&](auto isItsTablet) {
-      return std::find_if(parts.begin(), parts.end(), [&](const Part& part) {
-        return part.waitsForPuts == waitsForPut && isItsTablet(part.tablet);
-      });
-    };
-    auto part = find([get](const TabletRef& t) { return t && t->Holds(get->key()); });
-    if (part == parts.end()) {
-      TabletRef tablet = table.tablets().FindCached(get->key());
-      if (!tablet) part = find([](const TabletRef& t) { return !t; });
-      if (part == parts.end()) part = parts.insert(part, {std::move(tablet), waitsForPut});
-    }
-    part->gets.push_back(get);
-  }
-  return parts;
-}
-
-void VoduZOGetHandle::Group::doWork() {
-  if (!isSplit_) {
-    Split(gets_);
-    return delete this;
-  }
-  StopGrowing();
-  int err = !tablet_ && gets_.size() > 1 ? CodeOf([this] { return KeepOneTablet(); }) : 0;
-  for (VoduZOGetHandle* get : gets_) get->EndWaiting();
+void GetGroup::doWork() {
+  if (!WorkerPool::BeginPart(this)) return;
+  StopWaiting();
+  int err = !tablet_ && numGets_ > 1 ? CodeOf([this] { return FindTablet(); }) : 0;
+  for (VoduZOGetHandle* get = gets_.Front(); get; get = gets_.Next(get)) get->EndWaiting();
   if (!err) err = Read();
-  if (err && gets_.size() > 1) {
+  if (err && numGets_ > 1) {
     EnqAllButFirst();
     err = Read();
   }
-  if (err) gets_.front()->Fail(err);
-  // From here on the program's callbacks run. Their time must not make the server look slow.
+  if (err) first_.Fail(err);
+  // From here on the program's callbacks run. Their time must not make the server look slow. They
+  // may send these gets again, or destroy them and this group.
   WorkerPool::GoOn(NoServer);
-  for (VoduZOGetHandle* get : gets_) get->RetryOrComplete();
-  delete this;
+  Gets done;
+  done.TakeFront(&gets_);
+  while (VoduZOGetHandle* const get = done.PopFront()) get->RetryOrComplete();
 }
 
-// Looks up the tablet of the first get, and keeps only the gets of that tablet. The others are
-// queued as a new group.
-int VoduZOGetHandle::Group::KeepOneTablet() {
-  const ConnectionUser user(*gets_.front()->vdbInode->connection);
+// Looks up the tablet of the first get. Gets of other tablets go to other groups. But the first one
+// stays, even if the tablet is forgotten again at once, or the look-ups might never end.
+int GetGroup::FindTablet() {
+  const ConnectionUser user(*first_.vdbInode->connection);
   if (user.error()) return user.error();
-  TabletRef tablet;
-  if (const int err = tablets().GetTabletEntry(gets_.front()->key(), &tablet)) return std::abs(err);
-  const auto others =
-      std::stable_partition(gets_.begin() + 1, gets_.end(),
-                            [&](VoduZOGetHandle* get) { return tablet->Holds(get->key()); });
-  if (others == gets_.end()) return 0;
-  WorkerPool::EnqPart(new Group({others, gets_.end()}, nullptr, waitsForPuts_, /*isSplit=*/false));
-  gets_.erase(others, gets_.end());
+  if (const int err = tablets().GetTabletEntry(first_.key(), &tablet_)) return std::abs(err);
+  Gets all;
+  all.TakeFront(&gets_);
+  TakeFrom(&all);
+  if (GetGroup* const last = SortAllButLast(&all)) WorkerPool::EnqPart(last);
   return 0;
 }
 
-// After a failure each get runs alone, so that a bad row fails only its own get.
-void VoduZOGetHandle::Group::EnqAllButFirst() {
-  for (size_t i = 1; i < gets_.size(); ++i) {
-    Group* alone = nullptr;
-    const int err =
-        CodeOf([&] { return alone = new Group({gets_[i]}, nullptr, waitsForPuts_), 0; });
-    err ? gets_[i]->GiveUp(err) : WorkerPool::EnqPart(alone);
+// After a failure each get runs alone, so that a bad row fails only its own get. No other get joins
+// it.
+void GetGroup::EnqAllButFirst() {
+  while (VoduZOGetHandle* const get = gets_.Next(&first_)) {
+    GetGroup* const alone = &get->group_;
+    alone->gets_.PushBack(get);
+    alone->numGets_ = 1;
+    alone->tablet_ = tablets().FindCached(get->key());
+    WorkerPool::EnqPart(alone);
   }
-  gets_.resize(1);
+  numGets_ = 1;
 }
 
 // After a failure no get of the group has a result.
-int VoduZOGetHandle::Group::Read() {
+int GetGroup::Read() {
   const int err = CodeOf([this] { return ReadRows(); });
   if (!err) return 0;
-  for (VoduZOGetHandle* get : gets_) {
+  for (VoduZOGetHandle* get = gets_.Front(); get; get = gets_.Next(get)) {
     get->vorlGet.result.reset();
     get->result_.reset();
   }
@@ -180,16 +178,18 @@ int VoduZOGetHandle::Group::Read() {
 
 // All gets of a group refer to the same VoduZOTableInode, and so have the same connection. If this
 // answers 0, each get has its own status and result.
-int VoduZOGetHandle::Group::ReadRows() {
-  const CachedTable& table = gets_.front()->vdbInode;
+int GetGroup::ReadRows() {
+  const CachedTable& table = first_.vdbInode;
   const ConnectionUser user(*table->connection);
   if (user.error()) return user.error();
 
   // apiCommonGet() puts gets that follow each other into one request if their tablet is the same.
   // So they are sorted by key.
   std::vector<ApiCommonGet*> byKey;
-  byKey.reserve(gets_.size());
-  for (VoduZOGetHandle* get : gets_) byKey.push_back(&get->vorlGet);
+  byKey.reserve(numGets_);
+  for (VoduZOGetHandle* get = gets_.Front(); get; get = gets_.Next(get)) {
+    byKey.push_back(&get->vorlGet);
+  }
   std::sort(byKey.begin(), byKey.end(), [](ApiCommonGet* a, ApiCommonGet* b) {
     return static_cast<VorlCGet*>(a)->rowKey < static_cast<VorlCGet*>(b)->rowKey;
   });
@@ -202,7 +202,9 @@ int VoduZOGetHandle::Group::ReadRows() {
   byKey.front()->setAllocator(0);
   const std::shared_ptr<Arena> reply(arenas, apiCommonFreeArenas);
   VorlCResult::FamilyNames names;
-  for (VoduZOGetHandle* get : gets_) get->TakeRow(reply, &names);
+  for (VoduZOGetHandle* get = gets_.Front(); get; get = gets_.Next(get)) {
+    get->TakeRow(reply, &names);
+  }
   return 0;
 }
 

@@ -1,67 +1,50 @@
 #pragma once
 
-#include <tuple>
-#include <utility>
-#include <vector>
-
-#include "fs/client/fileclient/cc/libhbase/get_handle.h"
-#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/client/fileclient/cc/libhbase/thread_pool.h"
+#include "fs/client/fileclient/cc/tables/tablet_cache.h"
+#include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {
 
-// Gets of one table that a worker handles together, in the order of their sends. Deletes itself at
-// the end of doWork().
-class VoduZOGetHandle::Group final : public ClientAsyncHandle {
+class VoduZOGetHandle;
+
+// Gets that share a request. They have their open table and their tablet in common, and either all
+// of them wait for puts of their rows, or none does.
+//
+//   SortAllButLast -> waits for a worker, and further gets join it -> doWork -> read -> called back
+//
+// Part of the group's first get, so a group needs no memory. While it waits for a worker, a lock
+// that all groups share guards its list.
+class GetGroup final : public ClientAsyncHandle {
  public:
-  // `tablet` has the rows of all these gets; null if it isn't known. If `waitsForPuts` is false, no
-  // put of these rows was under way when the gets were sent. If `isSplit` is false, the gets may be
-  // of several known tablets, and doWork() first makes a group for each.
-  Group(std::vector<VoduZOGetHandle*>&& gets, TabletRef tablet, bool waitsForPuts,
-        bool isSplit = true)
-      : gets_(std::move(gets)),
-        first_(*gets_.front()),
-        tablet_(std::move(tablet)),
-        waitsForPuts_(waitsForPuts),
-        isSplit_(isSplit) {}
+  using Gets = List<VoduZOGetHandle, GetGroup>;
+
+  explicit GetGroup(VoduZOGetHandle* first) : first_(*first) {}
+
+  // Lets the gets join groups that wait already, and makes new ones for the others. Queues these
+  // groups, but leaves the last one to the caller. Answers null if there is none.
+  static GetGroup* SortAllButLast(Gets* gets);
 
   ServerName Server() override;
   void doWork() override;
-  // Makes a group for each known tablet, and one for the gets whose tablet isn't known. Gets whose
-  // own rows are being put have to wait for that, and get groups of their own. Queues all groups in
-  // front, but runs the first one here if it may start at once.
-  static void Split(const std::vector<VoduZOGetHandle*>& gets);
 
  private:
-  struct Part {
-    TabletRef tablet;
-    bool waitsForPuts;
-    std::vector<VoduZOGetHandle*> gets = {};
-    Group* group = nullptr;
-  };
-  static std::vector<Part> FindParts(const std::vector<VoduZOGetHandle*>& gets);
-
-  // Gets that have these in common can share a request: their open table, their tablet, and whether
-  // they wait for puts.
-  using Terms = std::tuple<const VoduZOTableInode*, const TabletEntry*, bool>;
-  struct Growing;
-
-  ~Group() = default;
-
-  TabletCache& tablets() const { return first_.vdbInode->inode->table().tablets(); }
-  Terms terms() const { return {first_.vdbInode.get(), tablet_.get(), waitsForPuts_}; }
+  TabletCache& tablets() const;
+  void TakeFrom(Gets* gets);
+  GetGroup** PlaceLocked() const;
   bool JoinAnother();
-  void StopGrowing();
-  int KeepOneTablet();
+  void StopWaiting();
+  int FindTablet();
   int Read();
   int ReadRows();
   void EnqAllButFirst();
 
-  std::vector<VoduZOGetHandle*> gets_;  // other threads may add some until StopGrowing()
   VoduZOGetHandle& first_;
-  const TabletRef tablet_;
-  const bool waitsForPuts_;
-  const bool isSplit_;
-  bool grows_ = false;  // other gets may join these
+  Gets gets_;
+  int numGets_ = 0;
+  TabletRef tablet_;              // has the rows of all these gets; null if it isn't known
+  bool waitsForPuts_ = false;     // of first_, also while that is in another get's group
+  GetGroup* inBucket_ = nullptr;  // another waiting group with the same hash
 };
 
 }  // namespace vorl::fs

@@ -1,10 +1,6 @@
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
 
-#include <vector>
-
-#include "fs/client/fileclient/cc/libhbase/get_group.h"
 #include "fs/common/errors.h"
-#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -19,30 +15,15 @@ VoduZOGetHandle::VoduZOGetHandle(std::string_view rowKey) : RowOpHandle(VDB_OPER
   vorlGet.rc.setMaxVersions = true;
 }
 
+// Takes the gets that follow this one in the worker's batch, too: to sort many at once takes fewer
+// locks.
 void VoduZOGetHandle::doWork() {
-  std::vector<VoduZOGetHandle*> gets;
-  const auto isOfTable = [this](WorkItem* item) {
-    auto* const get = dynamic_cast<VoduZOGetHandle*>(item);
-    return get && get->vdbInode == vdbInode;
-  };
-  // Takes a get from the queue only once `gets` has a place for it: without memory none is lost.
-  const int err = CodeOf([&] {
-    for (WorkItem* next = this; next; next = WorkerPool::TakeNextIf(isOfTable)) {
-      if (gets.empty()) gets.push_back(nullptr);
-      gets.back() = static_cast<VoduZOGetHandle*>(next);
-      gets.push_back(nullptr);
-    }
-    return 0;
-  });
-  if (gets.empty()) return GiveUp(err);
-  if (!err) gets.pop_back();
-  Group::Split(gets);
-}
-
-void VoduZOGetHandle::GiveUp(int err) {
-  EndWaiting();
-  Fail(err);
-  RetryOrComplete();
+  const auto isGet = [](WorkItem* item) { return dynamic_cast<VoduZOGetHandle*>(item) != nullptr; };
+  GetGroup::Gets gets;
+  for (WorkItem* next = this; next; next = WorkerPool::TakeNextIf(isGet)) {
+    gets.PushBack(static_cast<VoduZOGetHandle*>(next));
+  }
+  if (GetGroup* const last = GetGroup::SortAllButLast(&gets)) last->doWork();
 }
 
 void VoduZOGetHandle::Fail(int err) {

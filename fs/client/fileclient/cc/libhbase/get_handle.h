@@ -1,12 +1,13 @@
 #pragma once
 
+#include "fs/client/fileclient/cc/libhbase/get_group.h"
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 
 namespace vorl::fs {
 
-// A get. Gets of one table that follow each other in the queue travel in groups, one per tablet.
-class VoduZOGetHandle final : public RowOpHandle {
+// A get. Gets that wait for a worker at the same time travel in groups.
+class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup> {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::GET); }
 
@@ -20,14 +21,14 @@ class VoduZOGetHandle final : public RowOpHandle {
   VorlCGet vorlGet;
 
  private:
-  class Group;  // get_group.h
+  friend class GetGroup;
 
   std::string_view key() const { return vorlGet.rowKey.view(); }
   void TakeRow(const std::shared_ptr<Arena>& reply, VorlCResult::FamilyNames* names);
   void Fail(int err);
-  // Ends a get that can't run for lack of memory.
-  void GiveUp(int err);
   void RetryOrComplete();
+
+  GetGroup group_{this};
 
   // The outcome, kept between the read and the callback.
   int status_ = 0;

@@ -412,8 +412,9 @@ TEST_F(TableCalls, AFamilysNameStaysWithItsTable) {
 
 // Gets that travel together.
 
-TEST_F(TableCalls, QueuedGetsOfATabletShareACallAndKeepTheirOrder) {
+TEST_F(TableCalls, QueuedGetsOfATabletShareACall) {
   tables_.Split(fid_, "k5");
+  EXPECT_EQ(Get("k"), "");  // opens the table
   for (const bool oneIsBad : {false, true}) {
     std::vector<std::string> keys;
     for (int i = 0; i < 60; ++i) keys.push_back("k" + std::to_string(i % 10) + std::to_string(i));
@@ -424,42 +425,45 @@ TEST_F(TableCalls, QueuedGetsOfATabletShareACallAndKeepTheirOrder) {
       tables_.Inject(fid_, {EACCES, 2, isBad, GetProc});
     }
     const int calls = Calls(GetProc);
-    std::map<void*, size_t> places;
+    std::map<void*, std::string> keyOf;
     {
       const HeldWorkers held;
-      for (size_t i = 0; i < keys.size(); ++i) {
-        const hb_get_t get = NewGet(keys[i]);
-        places[get] = i;
+      for (const std::string& key : keys) {
+        const hb_get_t get = NewGet(key);
+        keyOf[get] = key;
         SendGet(get);
       }
     }
-    size_t next[2] = {};
     for (size_t n = 0; n < keys.size(); ++n) {
       const Inbox::Answer answer = inbox_.Take();
-      const size_t place = places.at(answer.handle);
-      const std::string& key = keys[place];
-      EXPECT_EQ(Consume(answer), oneIsBad && place == 7 ? "error 13" : key + " f:q=" + key);
-      EXPECT_TRUE(oneIsBad || place >= std::exchange(next[key >= "k5"], place + 1)) << place;
+      const std::string& key = keyOf.at(answer.handle);
+      EXPECT_EQ(Consume(answer), oneIsBad && key == "k77" ? "error 13" : key + " f:q=" + key);
       hb_get_destroy(answer.handle);
     }
     EXPECT_TRUE(oneIsBad || Calls(GetProc) - calls == 2);
   }
 }
 
-TEST_F(TableCalls, GetsOfOtherTablesDontGoAlong) {
+TEST_F(TableCalls, GetsForTwoTablesInTurnShareACallForEach) {
   tables_.PutCell(fid_, "r", "f", "q", "first");
   tables_.PutCell(MakeTable(table_ + "2"), "r", "f", "q", "second");
-  const hb_get_t first = NewGet("r"), second = NewGet("r");
-  hb_get_set_table(second, CHARS(table_ + "2"));
+  std::map<void*, std::string> values;
+  const int calls = Calls(GetProc);
   {
     const HeldWorkers held;
-    SendGet(first);
-    SendGet(second);
+    for (int i = 0; i < 20; ++i) {
+      const hb_get_t get = NewGet("r");
+      if (i % 2) hb_get_set_table(get, CHARS(table_ + "2"));
+      values[get] = i % 2 ? "r f:q=second" : "r f:q=first";
+      SendGet(get);
+    }
   }
-  EXPECT_EQ(Consume(inbox_.Take()), "r f:q=first");
-  EXPECT_EQ(Consume(inbox_.Take()), "r f:q=second");
-  hb_get_destroy(first);
-  hb_get_destroy(second);
+  for (int i = 0; i < 20; ++i) {
+    const Inbox::Answer answer = inbox_.Take();
+    EXPECT_EQ(Consume(answer), values.at(answer.handle));
+    hb_get_destroy(answer.handle);
+  }
+  EXPECT_EQ(Calls(GetProc) - calls, 2);
 }
 
 // Both connections share the inode, but a request is made for one user only.

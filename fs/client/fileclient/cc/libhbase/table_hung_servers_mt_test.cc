@@ -110,13 +110,15 @@ TEST(TablePools, WhatWaitsForAHungServerFillsItsTablesQueueOnly) {
   });
 }
 
-// Sends ten gets that wait for the hung server, and lets so much time pass that they are overdue.
-// Their answers will come to `waiting`.
+// Sends ten gets that wait for the hung server, each to a worker of its own, and lets so much time
+// pass that they are overdue. Their answers will come to `waiting`.
 void MakeOverdue(const HalfHung& half, Caller* caller, const std::vector<std::string>& keys,
                  Inbox* waiting) {
+  CachedTable table;
+  ASSERT_EQ(caller->inside().getVorlTableInode("/half", &table), 0);
   for (int i = 0; i < 10; ++i) {
     hb_get_send(caller->client_, caller->NewGet(keys[i % keys.size()]), Inbox::OnRow, waiting);
-    EXPECT_TRUE(Eventually([] { return !VorlThreadPool::Normal().HasQueued(); }));
+    EXPECT_TRUE(Eventually([&] { return table->numWaiting == 0; }));
   }
   ASSERT_TRUE(half.hung_->WaitForDelayed(10));
   caller->SendGet(caller->NewGet("z"));

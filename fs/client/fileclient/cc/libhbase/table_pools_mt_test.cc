@@ -273,6 +273,34 @@ TEST(TablePools, AWorkerThatLeavesSomethingWakesAnother) {
   });
 }
 
+// The only worker must not read before it has run the rest of its batch. Meanwhile the gets wait
+// for a worker, so they share a request.
+TEST(TablePools, GetsWithOtherOperationsBetweenThemShareACall) {
+  WithSettings("fs.vorl.pool.threads=1\n", [](TableServers& servers) {
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    EXPECT_EQ(caller.Get("r"), "");  // looks up the tablet
+    const hb_scanner_t scanner = caller.NewScanner();
+    const int calls = servers.Calls(GetProc);
+    {
+      const HeldWorkers held;
+      for (int i = 0; i < 3; ++i) {
+        caller.SendGet(caller.NewGet("r"));
+        if (i == 0) caller.Send(caller.NewIncrement("n"));
+        if (i == 1) hb_scanner_next(scanner, Inbox::OnBatch, &caller.inbox_);
+      }
+    }
+    EXPECT_EQ(Consume(caller.inbox_.Take()).substr(0, 5), "n f:n") << "the increment comes first";
+    for (int i = 0; i < 4; ++i) {
+      const Inbox::Answer answer = caller.inbox_.Take();
+      EXPECT_EQ(answer.err, 0);
+      Consume(answer);
+    }
+    EXPECT_EQ(servers.Calls(GetProc) - calls, 1);
+    EXPECT_EQ(caller.EndScanner(scanner), 0);
+  });
+}
+
 TEST(TablePools, TheTableReleasedLongestAgoIsClosed) {
   WithSettings("fs.vorl.pool.queue.max_size=2\n", [](TableServers& servers) {
     const FidMsg a = servers.MakeTable("/a"), b = servers.MakeTable("/b"),

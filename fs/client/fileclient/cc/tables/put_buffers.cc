@@ -596,8 +596,7 @@ void PutBuffers::FlushRange(std::string_view key) {
   if (latest) WaitUntil(lock, *latest, DbClntPutBuffer::Answered);
 }
 
-bool PutBuffers::BeginFlushOf(std::string_view key) {
-  const Lock lock = LockSoon(&mtx_);
+bool PutBuffers::BeginFlushOf(std::string_view key, const Lock&) {
   return table_->table().quibra() || HandOverKeyLocked(key);
 }
 

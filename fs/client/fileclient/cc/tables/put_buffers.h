@@ -19,6 +19,7 @@
 #include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/client/fileclient/cc/tables/key_holders.h"
 #include "fs/client/fileclient/cc/tables/range_map.h"
+#include "fs/common/lock_soon.h"
 
 namespace vorl::fs {
 
@@ -79,7 +80,7 @@ class PutBuffers {
 
   // Call this once if you put many rows one after the other, and pass the lock to each PutRow() as
   // `flushLocked`. PutRow() may release it for a while.
-  Lock LockForPuts() { return Lock(mtx_); }
+  Lock LockForPuts() { return LockSoon(&mtx_); }
 
   // Takes the row and answers 0, or doesn't take it and answers EIO for the table's sticky error,
   // E2BIG if the row is too large, EINVAL if it is malformed, or the error that kept a buffer from
@@ -98,7 +99,9 @@ class PutBuffers {
   void FlushRange(std::string_view key);
   // The same, but doesn't wait. False if there is nothing to wait for. In a stream this does
   // nothing, and answers true.
-  bool BeginFlushOf(std::string_view key);
+  bool BeginFlushOf(std::string_view key) { return BeginFlushOf(key, LockForPuts()); }
+  // For many keys one after the other: pass LockForPuts() to each call.
+  bool BeginFlushOf(std::string_view key, const Lock& locked);
   // Sends all rows, and waits for those that may have a key in [start, end). An empty `end` is the
   // end of the table. Doesn't take the table's sticky error, which is for the next put or flush.
   void DrainPutBuffers(std::string_view start = {}, std::string_view end = {});
