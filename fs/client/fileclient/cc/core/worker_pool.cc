@@ -461,6 +461,10 @@ void WorkerPool::ReturnToBatch(WorkItem* item) {
   thisWorker_->batch.PushFront(item);
 }
 
+bool WorkerPool::HasNext() {
+  return !thisWorker_->batch.empty();
+}
+
 void WorkerPool::EnqPart(WorkItem* part) {
   WorkerPool* const pool = thisWorker_->pool;
   part->isPart = true;
@@ -470,16 +474,7 @@ void WorkerPool::EnqPart(WorkItem* part) {
   Berths* const slow = pool->FindLocked(server);
   pool->InsertLocked(slow ? slow : &pool->common_, thisWorker_->lane, part);
   if (pool->options_.numQueued) ++pool->options_.numQueued();
-  pool->FindWorkerLocked(&waker);
-}
-
-bool WorkerPool::BeginPart(WorkItem* part) {
-  if (!thisWorker_->batch.empty()) return EnqPart(part), false;
-  part->isPart = true;
-  const ServerName server = ServerOf(part);
-  if (!thisWorker_->pool->StaysHere(thisWorker_, part, server)) return false;
-  thisWorker_->Begin(server);
-  return true;
+  if (HasNext()) pool->FindWorkerLocked(&waker);
 }
 
 void WorkerPool::Watch() {

@@ -165,13 +165,12 @@ class WorkerPool {
     ReturnToBatch(next);
     return nullptr;
   }
-  // Call this in a running item that has found out of which parts it consists. Each part is an item
-  // that names its own server. It starts before all that is queued, and any worker may begin it at
-  // once.
+  // Call this in a running item. Whether further items of its batch wait for this worker.
+  static bool HasNext();
+  // Call this at the end of an item that has found out of which parts it consists. Each part is an
+  // item that names its own server. It starts before all that is queued. If the batch has no next
+  // item, this wakes no other worker, for the calling one looks into the queue at once.
   static void EnqPart(WorkItem* part);
-  // Call this before a part runs. If it can start here and now, answers true. If not, or if this
-  // worker has other items in its batch, which would have to wait, queues the part like EnqPart().
-  static bool BeginPart(WorkItem* part);
 
  private:
   using Bell = std::shared_ptr<std::condition_variable>;

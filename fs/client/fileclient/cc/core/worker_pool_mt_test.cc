@@ -669,9 +669,7 @@ TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
     all.count_down();
   };
   WorkItem* const whole = On(NoServer, [&] {
-    for (int i = 0; i < 2; i++) WorkerPool::EnqPart(On(Well, meet));
-    WorkItem* const last = On(Well, meet);
-    if (WorkerPool::BeginPart(last)) last->Run(nullptr);
+    for (int i = 0; i < 3; i++) WorkerPool::EnqPart(On(Well, meet));
   });
   pool.Start(3, Stack);
   std::this_thread::sleep_for(std::chrono::milliseconds(5));  // until the workers sleep
@@ -721,11 +719,12 @@ TEST_F(WorkerPoolTest, APartOfASlowServersDoesntRunInAHealthyOnesBerth) {
   Hang(&pool, 3, Hung);
   pool.Enq(On(NoServer,
               [&] {
-                EXPECT_FALSE(WorkerPool::BeginPart(On(Hung, [&] { ran++; })));
+                WorkerPool::EnqPart(On(Hung, [&] { ran++; }));
                 looked.count_down();
               }),
            0);
   looked.wait();
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));
   EXPECT_EQ(ran, 0);
   go.count_down();
 }

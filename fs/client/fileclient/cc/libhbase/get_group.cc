@@ -58,7 +58,7 @@ ServerName GetGroup::Server() {
                      (tablet_ ? tablet_->fid : table->primaryFid()).cid()}();
 }
 
-GetGroup* GetGroup::SortAllButLast(Gets* gets) {
+void GetGroup::Sort(Gets* gets, TabletRef firstTablet) {
   {
     PutBuffers::Lock lock;  // one for all gets of a table that follow each other
     const PutBuffers* locked = nullptr;
@@ -73,13 +73,11 @@ GetGroup* GetGroup::SortAllButLast(Gets* gets) {
   }
   while (VoduZOGetHandle* const first = gets->Front()) {
     GetGroup* const group = &first->group_;
-    group->tablet_ = group->tablets().FindCached(first->key());
+    group->tablet_ = firstTablet ? std::exchange(firstTablet, nullptr)
+                                 : group->tablets().FindCached(first->key());
     group->TakeFrom(gets);
-    if (group->JoinAnother()) continue;
-    if (gets->empty()) return group;
-    WorkerPool::EnqPart(group);
+    if (!group->JoinAnother()) WorkerPool::EnqPart(group);
   }
-  return nullptr;
 }
 
 // Takes the first get, and all that can travel with it.
@@ -121,52 +119,54 @@ void GetGroup::StopWaiting() {
 }
 
 void GetGroup::doWork() {
-  if (!WorkerPool::BeginPart(this)) return;
+  // A group that comes from a slow server's queue may be in a batch.
+  if (WorkerPool::HasNext()) return WorkerPool::EnqPart(this);
   StopWaiting();
-  int err = !tablet_ && numGets_ > 1 ? CodeOf([this] { return FindTablet(); }) : 0;
-  for (VoduZOGetHandle* get = gets_.Front(); get; get = gets_.Next(get)) get->EndWaiting();
-  if (!err) err = Read();
-  if (err && numGets_ > 1) {
-    EnqAllButFirst();
-    err = Read();
+  if (!tablet_ && numGets_ > 1) {
+    if (CodeOf([this] { return FindTablet(); })) EnqEachAlone();
+    return;
   }
+  const int err = Read();
+  if (err && numGets_ > 1) return EnqEachAlone();
   if (err) first_.Fail(err);
   // From here on the program's callbacks run. Their time must not make the server look slow. They
   // may send these gets again, or destroy them and this group.
   WorkerPool::GoOn(NoServer);
-  Gets done;
-  done.TakeFront(&gets_);
-  while (VoduZOGetHandle* const get = done.PopFront()) get->RetryOrComplete();
+  Gets gets;
+  gets.TakeFront(&gets_);
+  while (VoduZOGetHandle* const get = gets.PopFront()) get->RetryOrComplete();
 }
 
-// Looks up the tablet of the first get. Gets of other tablets go to other groups. But the first one
-// stays, even if the tablet is forgotten again at once, or the look-ups might never end.
+// Looks up the tablet of the first get, and sorts all gets anew. At least the first one has a known
+// tablet then, even if that is forgotten again at once. Otherwise the look-ups might never end.
 int GetGroup::FindTablet() {
   const ConnectionUser user(*first_.vdbInode->connection);
   if (user.error()) return user.error();
-  if (const int err = tablets().GetTabletEntry(first_.key(), &tablet_)) return std::abs(err);
-  Gets all;
-  all.TakeFront(&gets_);
-  TakeFrom(&all);
-  if (GetGroup* const last = SortAllButLast(&all)) WorkerPool::EnqPart(last);
+  TabletRef tablet;
+  if (const int err = tablets().GetTabletEntry(first_.key(), &tablet)) return std::abs(err);
+  Gets gets;
+  gets.TakeFront(&gets_);
+  Sort(&gets, std::move(tablet));
   return 0;
 }
 
 // After a failure each get runs alone, so that a bad row fails only its own get. No other get joins
 // it.
-void GetGroup::EnqAllButFirst() {
-  while (VoduZOGetHandle* const get = gets_.Next(&first_)) {
+void GetGroup::EnqEachAlone() {
+  Gets gets;
+  gets.TakeFront(&gets_);
+  while (VoduZOGetHandle* const get = gets.Front()) {
     GetGroup* const alone = &get->group_;
+    alone->tablet_ = alone->tablets().FindCached(get->key());
     alone->gets_.PushBack(get);
     alone->numGets_ = 1;
-    alone->tablet_ = tablets().FindCached(get->key());
     WorkerPool::EnqPart(alone);
   }
-  numGets_ = 1;
 }
 
 // After a failure no get of the group has a result.
 int GetGroup::Read() {
+  for (VoduZOGetHandle* get = gets_.Front(); get; get = gets_.Next(get)) get->EndWaiting();
   const int err = CodeOf([this] { return ReadRows(); });
   if (!err) return 0;
   for (VoduZOGetHandle* get = gets_.Front(); get; get = gets_.Next(get)) {

@@ -11,7 +11,7 @@ class VoduZOGetHandle;
 // Gets that share a request. They have their open table and their tablet in common, and either all
 // of them wait for puts of their rows, or none does.
 //
-//   SortAllButLast -> waits for a worker, and further gets join it -> doWork -> read -> called back
+//   Sort -> waits for a worker, and further gets join it -> doWork -> read -> called back
 //
 // Part of the group's first get, so a group needs no memory. While it waits for a worker, a lock
 // that all groups share guards its list.
@@ -21,9 +21,9 @@ class GetGroup final : public ClientAsyncHandle {
 
   explicit GetGroup(VoduZOGetHandle* first) : first_(*first) {}
 
-  // Lets the gets join groups that wait already, and makes new ones for the others. Queues these
-  // groups, but leaves the last one to the caller. Answers null if there is none.
-  static GetGroup* SortAllButLast(Gets* gets);
+  // Lets the gets join groups that wait already, and queues new groups for the others. The tablet
+  // of the first get may be given. Call this at the end of an item, see EnqPart().
+  static void Sort(Gets* gets, TabletRef firstTablet = nullptr);
 
   ServerName Server() override;
   void doWork() override;
@@ -37,7 +37,7 @@ class GetGroup final : public ClientAsyncHandle {
   int FindTablet();
   int Read();
   int ReadRows();
-  void EnqAllButFirst();
+  void EnqEachAlone();
 
   VoduZOGetHandle& first_;
   Gets gets_;

@@ -23,7 +23,7 @@ void VoduZOGetHandle::doWork() {
   for (WorkItem* next = this; next; next = WorkerPool::TakeNextIf(isGet)) {
     gets.PushBack(static_cast<VoduZOGetHandle*>(next));
   }
-  if (GetGroup* const last = GetGroup::SortAllButLast(&gets)) last->doWork();
+  GetGroup::Sort(&gets);
 }
 
 void VoduZOGetHandle::Fail(int err) {
