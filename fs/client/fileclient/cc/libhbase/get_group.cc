@@ -65,7 +65,7 @@ void GetGroup::Sort(Gets* gets, TabletRef firstTablet) {
     for (VoduZOGetHandle* get = gets->Front(); get; get = gets->Next(get)) {
       PutBuffers& puts = get->vdbInode->inode->table().puts();
       if (std::exchange(locked, &puts) != &puts) {
-        lock = {};
+        lock = {};  // never holds two at a time
         lock = puts.LockForPuts();
       }
       get->group_.waitsForPuts_ = puts.BeginFlushOf(get->key(), lock);

@@ -466,6 +466,28 @@ TEST_F(TableCalls, GetsForTwoTablesInTurnShareACallForEach) {
   EXPECT_EQ(Calls(GetProc) - calls, 2);
 }
 
+// Otherwise the gets might be sorted again and again, and never go out.
+TEST_F(TableCalls, GetsGoOutThoughTheirTabletIsForgottenAtOnce) {
+  CachedTable table;
+  ASSERT_EQ(inside().getVorlTableInode(table_.c_str(), &table), 0);
+  // No tablet that is looked up meanwhile stays in the cache.
+  std::jthread forgetter([&](std::stop_token end) {
+    while (!end.stop_requested()) table->inode->table().tablets().InvalidateTabletEntry({});
+  });
+  const hb_get_t gets[] = {NewGet("r"), NewGet("s")};
+  const int lookups = Calls(TabletLookupProc);
+  Inject(TabletLookupProc, {.times = 1000, .delayMillis = 5});
+  {
+    const HeldWorkers held;
+    for (const hb_get_t get : gets) SendGet(get);
+  }
+  for (const hb_get_t get : gets) {
+    EXPECT_EQ(inbox_.Take().err, 0);
+    hb_get_destroy(get);
+  }
+  EXPECT_LE(Calls(TabletLookupProc) - lookups, 2) << "one to sort the gets, and one to send them";
+}
+
 // Both connections share the inode, but a request is made for one user only.
 TEST_F(TableCalls, GetsOfOtherConnectionsDontGoAlong) {
   Caller other(table_);
