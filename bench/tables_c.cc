@@ -259,8 +259,8 @@ void Bench::Gets() {
   };
   const Rows tablet(&standin_, direct_, Many(10'000), 100, /*isSplit=*/false);
   PutDirectly(tablet);
-  besidePuts("gets beside 100 puts | gets alone (0.33x)", tablet);
-  besidePuts("  the same in three tablets", rows);
+  besidePuts("gets beside 100 puts | gets alone (0.5x)", tablet);
+  besidePuts("  the same in three tablets (0.5x)", rows);
 }
 
 void Bench::Puts(const char* what, size_t count, size_t rowBytes) {
