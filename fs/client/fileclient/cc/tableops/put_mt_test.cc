@@ -605,15 +605,35 @@ TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
   }
 }
 
+TEST(AwaitedPuts, NeedNoWriterThreadUnlessTheyHaveACallback) {
+  PutRig rig;
+  Gate busy;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (number < 2) busy.Pass();
+  });
+  for (const char* key : {"1", "2"}) rig.Put(key, Send, Large);
+  busy.WaitForArrivals(2);
+  const auto put = [&](char type) {
+    return std::async(std::launch::async, [=, &rig] {
+      return rig.Put(std::string("k") + type, SendAndWait, {.type = type});
+    });
+  };
+  EXPECT_EQ(std::future_status::ready, put(Sync).wait_for(60s));
+  const auto calledBack = put(Async);
+  EXPECT_EQ(std::future_status::timeout, calledBack.wait_for(AWhile));
+  busy.Open();
+}
+
 // Calls that each put a row. With `Send`, the rows have brief callbacks, and nobody waits for them;
-// otherwise each row has a thread that waits. Both threads of the writer pool are busy until Go().
+// otherwise each row has a thread that waits. Both threads of the writer pool are busy until Go(),
+// and so many buffers are under way that no waiting thread sends its row itself.
 struct Crowd : PutRig {
   explicit Crowd(How how, const standin::TableOptions& options = {.families = {{"f"}}})
       : PutRig(options), how_(how) {}
 
   void Add(const std::string& key, RowOptions options = {}, uid_t uid = 1001) {
     if (puts_.empty()) {
-      for (const char* other : {"1", "2"}) Put(other, Send, Large);
+      for (const char* other : Others) Put(other, Send, Large);
       busy_.WaitForArrivals(2);
     }
     const ThreadIdentity as(TestUser(uid));
@@ -640,10 +660,11 @@ struct Crowd : PutRig {
   std::set<std::string> Sent() const {
     std::istringstream requests(recorder_.Keys());
     std::set<std::string> sent{std::istream_iterator<std::string>(requests), {}};
-    for (const char* other : {"1", "2"}) sent.erase(other);
+    for (const char* other : Others) sent.erase(other);
     return sent;
   }
 
+  static constexpr const char* Others[] = {"1", "2", "3", "4", "5", "6", "7", "8"};
   const How how_;
   // What the server says to a request with the key "odd": the status of the request and of the row.
   std::atomic<int> status_ = 0, rowStatus_ = 0;

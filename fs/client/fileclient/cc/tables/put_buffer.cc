@@ -393,6 +393,7 @@ ServerName DbClntPutBuffer::Server() {
 }
 
 void DbClntPutBuffer::Run(JNIEnv** env) {
+  if (isSentByCaller) return WriteBuffer::Run(env);
   if (!*env) *env = GetJniEnv();
   if (mayJoin) owner->NoteStart(this);
   rider ? SendWithRiders(*env) : WriteBuffer::Run(env);

@@ -24,6 +24,11 @@ constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 // buffers under way.
 constexpr uint64_t BesideReadsMillis = 10;
 
+// A thread that waits for its only row sends it itself, for that wakes fewer threads. But if at
+// least so many buffers of the table are under way, the row goes to the writer pool, where it can
+// share a request with others.
+constexpr size_t FewUnderWay = 8;
+
 thread_local int callbackDepth = 0;
 
 bool IsWellFormed(ApiCommonPut* row, int64_t size) {
@@ -132,6 +137,8 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
     its.mayJoin =
         its.rows.size() == 1 && its.feed.empty() && !its.isGateway && row->hasBriefCallBack();
     its.isAwaited = call->blocks;
+    its.isSentByCaller = its.mayJoin && its.isAwaited && !row->isCalledBack() &&
+                         !keysUnderWay_.Find(wanted.keyHash) && inFlight_.size() < FewUnderWay;
     HandOverLocked(*buffer, WorkerPool::FlowOfThisThread(call->blocks), &waker);
   }
   TellIfSlow(timer, "PutRow", table_);
@@ -421,7 +428,7 @@ void PutBuffers::UncountBehindLocked(DbClntPutBuffer* buffer) {
 void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker) {
   buffer->flow = buffer->waiter ? buffer->waiter : this;
   buffer->isIdle &= !buffer->waiter;
-  if (JoinLocked(buffer)) return;
+  if (buffer->isSentByCaller || JoinLocked(buffer)) return;
   WorkerPool::Waker own;
   g_WriteQueue.Enq(buffer, WriteQueue::Tables, waker ? waker : &own);
 }
@@ -575,6 +582,13 @@ int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
     HandOverLocked(touched.buffer, WorkerPool::FlowOfThisThread(call.blocks));
   }
   if (!call.blocks) return 0;
+  if (const Buffer& first = call.buffers.front().buffer; first->isSentByCaller) {
+    lock.unlock();
+    WorkerPool::GoOn(first->Server());
+    JNIEnv* none = nullptr;
+    first->Run(&none);
+    lock.lock();
+  }
   // Waits for all of them, even after an error or without memory: until they are answered, the rows
   // belong to the buffers.
   for (const PutCall::Touched& touched : call.buffers) WaitFor(lock, {&touched.buffer, 1});
