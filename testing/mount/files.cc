@@ -180,7 +180,7 @@ int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* 
   std::vector<void*> pages(iov.size());
   int count, mode;
   const auto read = [&] {
-    const KernelSize::Reading underWay(&file.size);
+    const KernelSize::Reading underWay(&file.size, offset + size);
     bool eof;
     return read_ll(fs, stream, iov.data(), &count, offset, size, &eof, pages.data(), &mode, 1, 0);
   };

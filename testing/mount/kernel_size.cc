@@ -41,6 +41,10 @@ void HasDropped() {
   if (--dropping == Ending) fuse_session_exit(session);
 }
 
+// Guards the `reads_` of all files. A mutex for each file that the kernel knows would take much
+// memory.
+std::mutex readsMtx;
+
 }  // namespace
 
 void EndSession() {
@@ -72,6 +76,16 @@ int KernelSize::Opened(int flags) {
   return 0;
 }
 
+KernelSize::Reading::Reading(KernelSize* size, off_t end) : size_(*size), end_(end) {
+  std::lock_guard hold(readsMtx);
+  size_.reads_.push_back(end);
+}
+
+KernelSize::Reading::~Reading() {
+  std::lock_guard hold(readsMtx);
+  size_.reads_.erase(std::find(size_.reads_.begin(), size_.reads_.end(), end_));
+}
+
 void KernelSize::ReadShort(off_t end) {
   off_t known = known_;
   while (end < Newest(known) && !known_.compare_exchange_weak(known, ~end)) continue;
@@ -99,31 +113,38 @@ KernelSize::Turn KernelSize::TakeTurn() {
 // Makes sure that the kernel has the size that the file has now. Returns an error code or 0.
 int KernelSize::Renew(const Turn& turn) {
   const Node& node = NodeOf(id_);
+  off_t known = known_;
   FuseFileAttr attr = {};
   if (!node.isAttributeFile && getattr_ll(fs, &node.fid, &attr, DEFAULT) != 0) return errno;
-  const off_t size = attr.stbuf.st_size;
-  if (size == known_) return 0;
-  if (node.isAttributeFile || !turn || writers_ > 0) {
+  const off_t size = attr.stbuf.st_size, oldEnd = Newest(known);
+  if (size == known) return 0;
+  // Waits for a moment in which nobody reads the page with the old end, for a server may hang. To
+  // drop a page that is being read, a thread would wait in the kernel, and neither the daemon nor
+  // the programs that wait for it could be killed.
+  if (node.isAttributeFile || !turn || writers_ > 0 ||
+      !HoldsSoon([&] { return FarthestRead() < oldEnd; }) || !MayDrop()) {
     Forget();
     return 0;
   }
-  known_ = ~size;  // from now on, EndsEarly() finds the reads that began before the file grew
-  // Waits for a moment without a read, for a server may hang. To drop pages that are being read,
-  // a thread would wait in the kernel, and neither the daemon nor the programs that wait for it
-  // could be killed.
-  if (!HoldsSoon([this] { return reads_ == 0; }) || !MayDrop()) {
-    Forget();
-    return 0;
-  }
-  fuse_lowlevel_notify_inval_inode(session, id_, 0, 0);
+  // If a program here has cut the file meanwhile, its size stays.
+  known_.compare_exchange_strong(known, ~size);
+  // Only the page with the old end can show zeros. So while other pages are being read, they stay
+  // until the kernel itself drops them: at an open, or when a reply tells it the file's new time.
+  fuse_lowlevel_notify_inval_inode(session, id_, FarthestRead() < 0 ? 0 : oldEnd, 0);
   // A program may have got hold of a page just before the kernel dropped it, and look at the size
   // only now.
   if (readers_ > 0) std::this_thread::sleep_for(milliseconds(1));
   // If a program here has opened the file for writing or cut it meanwhile, this size may be too
   // large. Bytes that are written to mapped pages would get zeros behind them.
-  if (writers_ == 0 && known_ == ~size) Store(size);
+  if (writers_ == 0 && known_ == ~size) Store(size, oldEnd);
   HasDropped();
   return 0;
+}
+
+// Returns where the farthest read that is under way ends, or -1 if there is none.
+off_t KernelSize::FarthestRead() const {
+  std::lock_guard hold(readsMtx);
+  return reads_.empty() ? -1 : *std::max_element(reads_.begin(), reads_.end());
 }
 
 // Makes the kernel ask for the attributes again. It also drops those in replies to earlier
@@ -132,9 +153,10 @@ void KernelSize::Forget() {
   fuse_lowlevel_notify_inval_inode(session, id_, -1, 0);
 }
 
-// Makes the kernel take over a size at once, if it has a smaller one.
-void KernelSize::Store(off_t size) {
-  if (size > 0) {
+// Makes the kernel take over a size at once, if it has a smaller one. The kernel then waits for the
+// page with the file's last byte. If the file has become smaller, a program may be reading it.
+void KernelSize::Store(off_t size, off_t oldEnd) {
+  if (size > 0 && size >= oldEnd) {
     // The file's last byte, at an address where none can be read. The kernel takes over the size
     // before it finds that out, and stores nothing. libfuse would print the error.
     struct {

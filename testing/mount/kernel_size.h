@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <vector>
 
 #include "requests.h"
 
@@ -28,18 +29,22 @@ class KernelSize {
 
   enum class With { Name, AttributesAlone };
   void Told(off_t size, With reply = With::AttributesAlone);
+  // For the reply to a change. The kernel takes over the size in this reply even if Told() has
+  // waited for a read in vain. So from now on, EndsEarly() finds such a read.
+  void ToldOfChange(off_t size) { Told(size), Written(size); }
   // Returns an error code or 0. After a success, call Closed() at the file's release.
   int Opened(int flags);
   void Closed(int flags) { --CountOf(flags); }
 
-  // Exists while a read waits for the servers.
+  // Exists while a read waits for the servers. The kernel asks for bytes up to `end`.
   class Reading {
    public:
-    explicit Reading(KernelSize* size) : count_(size->reads_) { ++count_; }
-    ~Reading() { --count_; }
+    Reading(KernelSize* size, off_t end);
+    ~Reading();
 
    private:
-    std::atomic<int>& count_;
+    KernelSize& size_;
+    const off_t end_;
   };
   // Returns whether a read that ends here may lack bytes that another host has appended since.
   bool EndsEarly(off_t end) const { return end < Newest(known_); }
@@ -57,14 +62,17 @@ class KernelSize {
   }
   Turn TakeTurn();
   int Renew(const Turn& turn);
+  off_t FarthestRead() const;
   void Forget();
-  void Store(off_t size);
+  void Store(off_t size, off_t oldEnd);
 
   const fuse_ino_t id_;
   std::mutex renewing_;  // held while the kernel takes over a size
   // How often programs have the file open, for reading only and for writing.
   std::atomic<int> readers_{0}, writers_{0};
-  std::atomic<int> reads_{0};  // how many are under way
+  // The ends of the reads that are under way. The file's end may move meanwhile. Guarded by
+  // `readsMtx`.
+  std::vector<off_t> reads_;
   // The newest size that the daemon knows. If the kernel may have another one, the complement (~)
   // of that size, which is negative.
   std::atomic<off_t> known_;

@@ -60,7 +60,24 @@ class Programs : public testing::Test {
     }
     return sum;
   }
+  // The next read that reaches a server gets this fault. AwaitTheRead() waits for this read.
+  void DelayARead(const standin::Fault& fault) {
+    readsBefore_ = Calls(FileReadMCProc);
+    for (int i = 0; i < Servers; ++i) {
+      cluster_.server(i).Inject(FileServerProgramId, FileReadMCProc, fault);
+    }
+  }
+  void AwaitTheRead() {
+    while (Calls(FileReadMCProc) == readsBefore_) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    for (int i = 0; i < Servers; ++i) cluster_.server(i).Heal();
+  }
+  void EndDelays() {
+    for (int i = 0; i < Servers; ++i) cluster_.server(i).EndDelays();
+  }
 
+  int readsBefore_ = 0;
   standin::Cluster cluster_;
   standin::FileTree& files_ = cluster_.files();
   Mount mount_;
@@ -321,17 +338,78 @@ TEST_F(Programs, WhoFollowsALogReadsNoZeros) {
   EXPECT_FALSE(zeros);
 }
 
+TEST_F(Programs, ReadsOfOtherPagesHideNoNewBytes) {
+  const size_t size = 4 << 20;
+  files_.MakeFile("/log", std::string(size - 4, 'x'));
+  const int log = Open("/log", O_RDONLY), copy = memfd_create("copy", 0);
+  char* const mapped = static_cast<char*>(mmap(0, size, PROT_READ, MAP_SHARED, log, 0));
+  ASSERT_EQ(pwrite(copy, mapped + size - 8, 4, 0), 4);
+  DelayARead({.delayMillis = 5000});
+  std::thread reader([&] {
+    char first;
+    EXPECT_EQ(pread(log, &first, 1, 0), 1);
+  });
+  AwaitTheRead();
+  files_.Write("/log", size - 4, "more");  // another host does this
+  const auto start = std::chrono::steady_clock::now();
+  struct stat seen;
+  EXPECT_EQ(stat((mount_.path() + "/log").c_str(), &seen), 0);
+  char end[9] = "";
+  EXPECT_EQ(pwrite(copy, mapped + size - 8, 8, 0), 8);
+  EXPECT_EQ(pread(copy, end, 8, 0), 8);
+  EXPECT_STREQ(end, "xxxxmore");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+  EndDelays();
+  reader.join();
+  munmap(mapped, size);
+  close(copy);
+  close(log);
+}
+
+TEST_F(Programs, AnOpenFileShowsWhatAnotherHostHasChangedInItsMiddle) {
+  files_.MakeFile("/f", std::string(20000, 'x'));
+  const int file = Open("/f", O_RDONLY);
+  for (int i = 0; i < 3; ++i) {
+    char seen;
+    ASSERT_EQ(pread(file, &seen, 1, 0), 1);
+    const char count = '0' + i;
+    files_.Write("/f", 0, std::string(1, count));  // another host does both
+    files_.Write("/f", 20000 + i, "x");
+    ASSERT_EQ(Run("ls >/dev/null"), 0);  // brings the mount the new size
+    EXPECT_TRUE(pread(file, &seen, 1, 0) == 1 && seen == count) << seen;
+  }
+  close(file);
+}
+
+TEST_F(Programs, AChangeOfModeBringsNoZeros) {
+  files_.MakeFile("/log", "text");
+  const int follower = Open("/log", O_RDONLY);
+  std::atomic<bool> goesOn = false;
+  DelayARead({.delayMillis = 1, .forge = [&](standin::Frame&) { goesOn.wait(false); }});
+  std::string seen(8, '-');
+  std::thread slow([&] { seen.resize(pread(follower, seen.data(), 8, 0)); });
+  AwaitTheRead();
+  files_.Write("/log", 4, "more");  // another host does this
+  const int before = Calls(SetattrSUProc);
+  std::thread change([&] { EXPECT_EQ(chmod((mount_.path() + "/log").c_str(), 0600), 0); });
+  while (Calls(SetattrSUProc) == before) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  // The daemon waits for the read for 100 ms before it replies, and then the kernel does.
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  goesOn = true;
+  goesOn.notify_all();
+  slow.join();
+  change.join();
+  EXPECT_EQ(seen, std::string("textmore").substr(0, seen.size()));
+  close(follower);
+}
+
 TEST_F(Programs, AReadThatHangsHoldsUpNobodyElseInItsDirectory) {
   files_.MakeFile("/dir/f", "text");
   ASSERT_EQ(Run("ls -l dir >/dev/null"), 0);
-  const int before = Calls(FileReadMCProc);
-  for (int i = 0; i < Servers; ++i) {
-    cluster_.server(i).Inject(FileServerProgramId, FileReadMCProc,
-                              {.times = 99, .delayMillis = standin::Fault::Long});
-  }
+  DelayARead({.delayMillis = standin::Fault::Long});
   const std::string dir = mount_.path() + "/dir";
   const pid_t reader = StartShell("cat " + dir + "/f >/dev/null");
-  while (Calls(FileReadMCProc) == before) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  AwaitTheRead();
   files_.Write("/dir/f", 4, "more");  // another host does this
   const pid_t other = StartShell("ls -l " + dir + " >/dev/null; touch " + dir + "/new");
   pid_t ended = 0;
@@ -340,10 +418,7 @@ TEST_F(Programs, AReadThatHangsHoldsUpNobodyElseInItsDirectory) {
     ended = waitpid(other, nullptr, WNOHANG);
   }
   EXPECT_EQ(ended, other);
-  for (int i = 0; i < Servers; ++i) {
-    cluster_.server(i).Heal();
-    cluster_.server(i).EndDelays();
-  }
+  EndDelays();
   EXPECT_EQ(WaitFor(reader), 0);
   if (!ended) WaitFor(other);
 }

@@ -91,7 +91,7 @@ int SetAttributes(fuse_req_t req, fuse_ino_t id, struct stat* wanted, int toSet,
   if (toSet & FUSE_SET_ATTR_SIZE) {
     KernelSizeOf(id).Truncated(attr.stbuf.st_size);
   } else {
-    KernelSizeOf(id).Told(attr.stbuf.st_size);
+    KernelSizeOf(id).ToldOfChange(attr.stbuf.st_size);
   }
   fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
   return 0;
@@ -132,8 +132,7 @@ int Link(fuse_req_t req, fuse_ino_t id, fuse_ino_t parent, const char* name) {
   if (NodeOf(id).isAttributeFile) return EPERM;
   FuseFileAttr attr = {};
   const int code = CodeOf(link_ll(fs, FidOf(id), FidOf(parent), name, &attr));
-  // The kernel always takes over the attributes in this reply.
-  if (code == 0) KernelSizeOf(id).Told(attr.stbuf.st_size);
+  if (code == 0) KernelSizeOf(id).ToldOfChange(attr.stbuf.st_size);
   return Changed(code) ? code : ReplyEntry(req, parent, {*FidOf(id), false, {}}, attr);
 }
 
