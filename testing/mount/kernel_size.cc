@@ -12,14 +12,15 @@ namespace vorl::mount {
 namespace {
 
 using std::chrono::milliseconds;
+using std::chrono::steady_clock;
 
 // Waits until this holds. Returns false if it doesn't hold in 100 ms: then a server may hang, or
 // another thread waits for the very request that this one serves.
 template <class Condition>
 bool HoldsSoon(const Condition& holds) {
-  const auto start = std::chrono::steady_clock::now();
+  const auto start = steady_clock::now();
   while (!holds()) {
-    if (std::chrono::steady_clock::now() - start > milliseconds(100)) return false;
+    if (steady_clock::now() - start > milliseconds(100)) return false;
     std::this_thread::sleep_for(std::chrono::microseconds(50));
   }
   return true;
@@ -82,6 +83,7 @@ KernelSize::Reading::Reading(KernelSize* size, off_t end) : size_(*size), end_(e
 }
 
 KernelSize::Reading::~Reading() {
+  size_.lastRead_ = steady_clock::now();
   std::lock_guard hold(readsMtx);
   size_.reads_.erase(std::find(size_.reads_.begin(), size_.reads_.end(), end_));
 }
@@ -131,9 +133,11 @@ int KernelSize::Renew(const Turn& turn) {
   // Only the page with the old end can show zeros. So while other pages are being read, they stay
   // until the kernel itself drops them: at an open, or when a reply tells it the file's new time.
   fuse_lowlevel_notify_inval_inode(session, id_, FarthestRead() < 0 ? 0 : oldEnd, 0);
-  // A program may have got hold of a page just before the kernel dropped it, and look at the size
-  // only now.
-  if (readers_ > 0) std::this_thread::sleep_for(milliseconds(1));
+  // A program that has just waited for a page may have got hold of it before the kernel dropped it,
+  // and look at the size only now.
+  if (readers_ > 0 && steady_clock::now() - lastRead_.load() < milliseconds(100)) {
+    std::this_thread::sleep_for(milliseconds(1));
+  }
   // If a program here has opened the file for writing or cut it meanwhile, this size may be too
   // large. Bytes that are written to mapped pages would get zeros behind them.
   if (writers_ == 0 && known_ == ~size) Store(size, oldEnd);

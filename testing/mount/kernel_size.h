@@ -4,6 +4,7 @@
 #include <sys/types.h>
 
 #include <atomic>
+#include <chrono>
 #include <mutex>
 #include <vector>
 
@@ -73,6 +74,7 @@ class KernelSize {
   // The ends of the reads that are under way. The file's end may move meanwhile. Guarded by
   // `readsMtx`.
   std::vector<off_t> reads_;
+  std::atomic<std::chrono::steady_clock::time_point> lastRead_{};  // when the last read ended
   // The newest size that the daemon knows. If the kernel may have another one, the complement (~)
   // of that size, which is negative.
   std::atomic<off_t> known_;

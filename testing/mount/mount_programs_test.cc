@@ -381,6 +381,22 @@ TEST_F(Programs, AnOpenFileShowsWhatAnotherHostHasChangedInItsMiddle) {
   close(file);
 }
 
+TEST_F(Programs, AFollowedLogDelaysNoListing) {
+  files_.MakeFile("/log");
+  const int follower = Open("/log", O_RDONLY);
+  std::chrono::duration<double, std::milli> shortest(1000);
+  for (int i = 0; i < 100; ++i) {
+    files_.Write("/log", i, "x");  // another host does this
+    const auto start = std::chrono::steady_clock::now();
+    struct stat seen;
+    ASSERT_EQ(stat((mount_.path() + "/log").c_str(), &seen), 0);
+    shortest = std::min<decltype(shortest)>(shortest, std::chrono::steady_clock::now() - start);
+    ASSERT_EQ(seen.st_size, i + 1);
+  }
+  EXPECT_LT(shortest.count(), 1) << "each file of a listing would take a millisecond";
+  close(follower);
+}
+
 TEST_F(Programs, AChangeOfModeBringsNoZeros) {
   files_.MakeFile("/log", "text");
   const int follower = Open("/log", O_RDONLY);
