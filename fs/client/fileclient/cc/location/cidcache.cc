@@ -29,7 +29,7 @@ int CidCache::Init(const char* rootVolName, int count, const uint64_t* radaIps,
     return EAGAIN;
   }
   dontCache_ = dontCache;
-  rada_.Init(count, radaIps);
+  rada_->Init(count, radaIps);
   const int err = GetCidForVolume(rootVolName, VolLinkAttrTypeMirror, rootVolCid, /*pfid=*/nullptr,
                                   /*needZkInfo=*/true, /*needRadaInfo=*/true);
   if (err) {
@@ -90,7 +90,7 @@ RpcBinding* CidCache::AddEntriesForCid(uint32_t cid, int numServers, const uint3
 void CidCache::setNoDelete(uint32_t cid, bool noDelete) {
   cidTab_.Change(cid, [&](ContainerLocation* location) {
     if (location->Expired()) return false;
-    location->noDelete = noDelete || !rada_.HasRadas();
+    location->noDelete = noDelete || !rada_->HasRadas();
     return true;
   });
 }

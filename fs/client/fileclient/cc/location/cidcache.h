@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -49,7 +50,7 @@ class CidCache {
       : client_(client),
         clusterName_(clusterName),
         servers_(clusterName),
-        rada_(client, clusterName) {}
+        rada_(std::make_shared<RadaClient>(clusterName)) {}
   CidCache(const CidCache&) = delete;
   CidCache& operator=(const CidCache&) = delete;
 
@@ -172,14 +173,14 @@ class CidCache {
   }
 
   // Whether requests are repeated without end.
-  bool isHardMount() const { return rada_.isHardMount(); }
-  void setHardMount(bool hard) { rada_.setHardMount(hard); }
+  bool isHardMount() const { return rada_->isHardMount(); }
+  void setHardMount(bool hard) { rada_->setHardMount(hard); }
 
   // For the classes that this one consists of, and for tests.
 
   CidCacheOwner* client() { return client_; }
   const std::string& clusterName() const { return clusterName_; }
-  RadaClient& rada() { return rada_; }
+  RadaClient& rada() { return *rada_; }
   PosixClient& posixClient() { return posixClient_; }
   bool dontCache() const { return dontCache_; }
 
@@ -216,7 +217,7 @@ class CidCache {
 
   ServerTable servers_;
   CidTable cidTab_;
-  RadaClient rada_;
+  const std::shared_ptr<RadaClient> rada_;
   SnapMap snapMap_;
   VolCache volCache_{this};
   PosixClient posixClient_{this};

@@ -115,10 +115,11 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
 
   rada::ContainerOnFileServerFailResponse reply;
   RadaAttempt last = {};
-  const int err = rada_.MakeRADARpcCall(ReportPolicy, request, &reply, [&](const RadaAttempt& now) {
-    last = now;
-    LogReport(cid, peer, last);
-  });
+  const int err =
+      rada_->MakeRADARpcCall(ReportPolicy, request, &reply, [&](const RadaAttempt& now) {
+        last = now;
+        LogReport(cid, peer, last);
+      });
   if (err == 0) {
     RemoveServer(cid, true, serverId);
     RpcBinding* const master =

@@ -150,7 +150,7 @@ int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate
       if ((*err = AskForContainer(cid, isUpdate, &location))) return 0;
       fresh = true;
       continue;
-    } else if (!fresh && rada_.HasRadas()) {
+    } else if (!fresh && rada_->HasRadas()) {
       // Removes the location even if it is pinned: the location service may know a better one.
       cidTab_.Remove(cid);
       fresh = true;
@@ -225,10 +225,11 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
 
   rada::ContainerLookupResponse reply;
   RadaAttempt last = {};
-  const int err = rada_.MakeRADARpcCall(LookupPolicy, request, &reply, [&](const RadaAttempt& now) {
-    last = now;
-    LogLookup(cid, isHardMount(), last);
-  });
+  const int err =
+      rada_->MakeRADARpcCall(LookupPolicy, request, &reply, [&](const RadaAttempt& now) {
+        last = now;
+        LogLookup(cid, isHardMount(), last);
+      });
   if (last.status == ENOENT) volCache_.RemoveVolumeEntryForCid(cid);
   if (err) return err;
 
@@ -290,7 +291,7 @@ ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinf
   location.isSnap = cinfo.has_snapshotid();
   location.isMirror = cinfo.has_mirrorcontainer();
   // Without a location service nobody could find the container again, so its location stays.
-  location.noDelete = !rada_.HasRadas();
+  location.noDelete = !rada_->HasRadas();
   if (cinfo.has_mserver())
     location.master = servers_.AddServer(cinfo.mserver(), client_->clientClass());
   GTRACE(Cidcache, DEBUG, "PopulateEntry: for CID:%llu local:%lld remote:%lld unreachable:%lld ",

@@ -59,24 +59,22 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
                      google::protobuf::MessageLite* reply, const std::function<int()>& status,
                      const std::function<void(const RadaAttempt&)>& attempted) {
   if (!HasRadas()) return errno = EPIPE;
-  Progress progress{policy.masterFirst};
+  Progress progress{policy.masterFirst, numFinds_};
   for (;;) {
     const uint32_t now = Clock::Get().WallSeconds();
     if (now - radaConfLastCheckedTime_ > radaRereadPeriodInSec) {
       radaConfLastCheckedTime_ = now;
-      LookForRadas(/*allFailed=*/false);
+      LookForRadas(/*allFailed=*/false, &progress);
     }
-    // Read this first. If another thread finds new servers after that, this one asks them at once.
-    const bool isSearching = isSearching_;
     RpcBinding* const rada = radas_.GetCurrentRadaBinding(progress.toMaster);
     const int numRadas = radas_.size();
-    const bool hadTheirTurn = progress.timeouts >= numRadas;
-    const bool briefly = !policy.takesTime && (hadTheirTurn ? isSearching : numRadas > 1);
-    // In each further round the servers get more time, for they may be only slow.
-    const int round = std::min(progress.timeouts / numRadas, 5);
+    // A server that hangs must not hold up what others can answer. But all may be only slow, so
+    // they get more time in the second round, and then the usual time.
+    const bool hasChoice = numRadas > 1 && !policy.takesTime;
+    const int round = hasChoice ? progress.timeouts / numRadas : 2;
+    const uint64_t maxMillis = round == 0 ? BriefMillis : round == 1 ? 8 * BriefMillis : 0;
     const uint64_t askedMillis = Clock::Get().SteadyMillis();
-    const int err =
-        SendReqToRADA(rada, policy.procedure, request, reply, briefly ? BriefMillis << round : 0);
+    const int err = SendReqToRADA(rada, policy.procedure, request, reply, maxMillis);
     const int answer = err ? 0 : status();
     if (attempted) attempted({err, answer, rada->GetPeer(), progress.numTries});
     if (err == 0 && outage_->EndsWithAnswer()) {
@@ -99,11 +97,10 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     // A host that has vanished doesn't refuse, it is silent. So look for new servers before one of
     // them is asked a second time, for longer.
     if (err == ETIMEDOUT && ++progress.timeouts >= numRadas &&
-        LookForRadas(/*allFailed=*/true, progress.answered)) {
-      progress.timeouts = 0;
+        LookForRadas(/*allFailed=*/true, &progress)) {
       continue;
     }
-    if (briefly && err == ETIMEDOUT) {
+    if (round == 0 && err == ETIMEDOUT) {
       radas_.MoveOn(rada, progress.toMaster);
       continue;
     }
@@ -153,16 +150,14 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
 bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
   radas_.MoveOn(failed, progress->toMaster);
   const bool hasTriedAll = ++progress->numTries > TriesOfAll();
-  if (hasTriedAll) allRadaServersChecked_ = true;
   // As long as an outage lasts, requests on a soft mount give up before they have tried all
   // servers. So they look for new ones, too.
-  if (hasTriedAll || (allRadaServersChecked_ && !hardMount_)) {
-    if (LookForRadas(/*allFailed=*/true, progress->answered)) {
-      progress->numTries = std::min(progress->numTries, radas_.size());
-      return false;
-    }
+  if ((hasTriedAll || (allRadaServersChecked_ && !hardMount_)) &&
+      LookForRadas(/*allFailed=*/true, progress)) {
+    return false;
   }
   if (hasTriedAll) {
+    allRadaServersChecked_ = true;
     GTRACE(Cidcache, ERROR, "MoveToNextRada: No RADA entries, cannot run, sleeping 5 seconds!");
     Clock::Get().SleepFor(AllFailedMillis);
   }

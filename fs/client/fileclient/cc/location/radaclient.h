@@ -1,14 +1,18 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/location/outage.h"
 #include "fs/client/fileclient/cc/location/radalist.h"
+#include "fs/proto/common.pb.h"
 
 namespace google::protobuf {
 class MessageLite;
@@ -18,8 +22,6 @@ class RepeatedPtrField;
 
 namespace vorl::fs {
 
-class CidCacheOwner;
-class IPPort;
 struct RADAHost;
 namespace rada {
 class ContainerRootLookupResponse;
@@ -71,11 +73,12 @@ struct RadaAttempt {
 
 // Asks a cluster's location service, whose servers it keeps in a list.
 //
-// Part of a CidCache. Any thread may use it.
-class RadaClient {
+// Shared by a CidCache and the thread that looks for new servers. That thread may have to wait for
+// the names' resolver, so it may outlive the client. Any thread may use this object.
+class RadaClient : public std::enable_shared_from_this<RadaClient> {
  public:
-  RadaClient(CidCacheOwner* client, const std::string& clusterName)
-      : client_(client), clusterName_(clusterName), outage_(Outage::OfCluster(clusterName)) {}
+  explicit RadaClient(const std::string& clusterName)
+      : clusterName_(clusterName), outage_(Outage::OfCluster(clusterName)) {}
 
   // Call this before the first request. `radaIps` has the servers, each as address << 32 | port.
   // Only the first 50 are used.
@@ -119,6 +122,7 @@ class RadaClient {
   // How far a request has come.
   struct Progress {
     bool toMaster;
+    int numFinds;  // numFinds_, as this request has last seen it
     int numTries = 0;
     int timeouts = 0;                // the tries that a server let time out
     RpcBinding* answered = nullptr;  // the last server that has answered, if any
@@ -148,18 +152,17 @@ class RadaClient {
   int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
   // With `onlyNews`, keeps the list as it is if the reply names no server that it lacks. Answers
   // whether the reply names one.
-  bool ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass,
-                      bool onlyNews = false);
+  bool ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, bool onlyNews = false);
 
-  // These look for new servers, and answer whether they have added any.
-  bool LookForRadas(bool allFailed, RpcBinding* answered = nullptr);
-  bool rereadRadaInfo(bool allFailed);
+  // These look for new servers.
+  bool LookForRadas(bool allFailed, Progress* progress);
+  void Search(bool allFailed, bool isModified, RpcBinding* answered);
+  bool rereadRadaInfo(bool allFailed, bool isModified);
 
   int AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse* reply) const;
   std::vector<RADAHost> ReadHosts() const;
   Radas FindNewRadas() const;
 
-  CidCacheOwner* const client_;
   const std::string clusterName_;  // empty: not known, the clusters file isn't read again
 
   Outage* const outage_;
@@ -176,11 +179,19 @@ class RadaClient {
   Radas hinted_;  // the servers in the hint: tried last, so this client may not have asked them
   bool uselessHint_ = false;  // the hint named all servers, so it was ignored
 
+  // On which side of the cluster's network this client is, as CidCacheOwner::clientClass has it.
+  std::atomic<int> clientClass_{INTERNAL_ONLY};
+
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
-  // Set by the one thread that looks for new servers; guards all below.
-  std::atomic<bool> isSearching_{false};
-  std::filesystem::file_time_type radaConfFileMtime_;
-  uint64_t restsUntilMillis_ = 0;  // until then nobody looks for new servers again
+  std::atomic<int> numFinds_{0};  // how many searches have added new servers to radas_
+
+  std::mutex searchMtx_;  // guards all below
+  std::condition_variable searchEnded_;
+  bool isSearching_ = false;
+  // Three seconds after the last search began. Until then requests wait for it, and no other search
+  // begins unless the clusters file changes.
+  uint64_t awaitedUntilMillis_ = 0;
+  std::filesystem::file_time_type radaConfFileMtime_;  // of the clusters file that was last read
 };
 
 }  // namespace vorl::fs

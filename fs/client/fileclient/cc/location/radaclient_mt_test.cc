@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <thread>
 
 #include "fs/client/fileclient/cc/location/standin_testing.h"
@@ -43,8 +44,8 @@ TEST(RadaClient, ServesAllThreadsWhileServersComeAndGo) {
           *reply = all;
         });
   }
-  LocatingClient owner("one");
-  RadaClient client(&owner, "one");
+  const auto shared = std::make_shared<RadaClient>("one");
+  RadaClient& client = *shared;
   client.unreachableRadaDir_ = root.path() + "/radainfo";
   const uint64_t first = uint64_t{Localhost} << 32 | nodes[0].port();
   client.Init(1, &first);

@@ -1,11 +1,14 @@
 #include <algorithm>
+#include <cerrno>
+#include <mutex>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
-#include "fs/client/fileclient/cc/location/cidcache_owner.h"
 #include "fs/client/fileclient/cc/location/radaclient.h"
 #include "fs/client/fileclient/cc/location/unreachableradas.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/background_thread.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/host/log_line.h"
 #include "fs/common/security/clusterconf.h"
 #include "fs/common/trace/trace.h"
@@ -86,8 +89,8 @@ void RadaClient::ShareSuspects(Radas suspects) const {
 }
 
 int RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply) {
-  const int clientClass = GetClientClass(reply);
-  ProcessRADAIPs(reply, clientClass);
+  const int clientClass = clientClass_ = GetClientClass(reply);
+  ProcessRADAIPs(reply);
   return clientClass;
 }
 
@@ -114,8 +117,7 @@ int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& rad
   return 0;
 }
 
-bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, int clientClass,
-                                bool onlyNews) {
+bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, bool onlyNews) {
   const Radas known = radas_.radas();
   bool isNews = false;
   Radas active, unreachable;
@@ -133,8 +135,9 @@ bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
       }
     }
   };
-  if (clientClass & INTERNAL_ONLY) add(reply.ipports(), reply.unreachableipports_size());
-  if (clientClass & EXTERNAL_ONLY) add(reply.externalipports(), reply.unreachableextipports_size());
+  if (clientClass_ & INTERNAL_ONLY) add(reply.ipports(), reply.unreachableipports_size());
+  if (clientClass_ & EXTERNAL_ONLY)
+    add(reply.externalipports(), reply.unreachableextipports_size());
   if (active.empty() && unreachable.empty()) return false;
   if (onlyNews && !isNews) return false;
 
@@ -144,34 +147,59 @@ bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
   return isNews;
 }
 
-// Looks for new servers. If `allFailed` is set, all known ones have failed a request, and
-// `answered` is the last one that has answered it, if any. Otherwise looks only if the clusters
-// file has changed.
+// Has new servers looked for, if all known ones have failed the request (`allFailed`) or if the
+// clusters file has changed. Answers whether any have been found since the request began, or since
+// the last call that has answered true. The request then starts again with a first round.
 //
-// Only one thread at a time looks. Others go on with the servers that are known, for the resolver
-// may be silent.
-bool RadaClient::LookForRadas(bool allFailed, RpcBinding* answered) {
-  constexpr uint64_t LeastRestMillis = 5000;
-  if (clusterName_.empty() || isSearching_.exchange(true)) return false;
-  const struct Guard {
-    std::atomic<bool>& isSearching;
-    ~Guard() { isSearching = false; }
-  } guard{isSearching_};
-  const uint64_t begin = Clock::Get().SteadyMillis();
-  const bool isModified = getRadaConfFileMtime() != radaConfFileMtime_;
-  if (!isModified && (!allFailed || begin < restsUntilMillis_)) return false;
+// The search has a thread of its own, for the resolver or a new host may be silent for long. The
+// request waits for it only in the search's first three seconds.
+bool RadaClient::LookForRadas(bool allFailed, Progress* progress) {
+  if (clusterName_.empty()) return false;
+  const auto modified = getRadaConfFileMtime();
+  std::unique_lock<std::mutex> lock(searchMtx_);
+  const bool isModified = modified != radaConfFileMtime_;
+  if (!allFailed && !isModified) return false;
 
-  // A server that was left behind by a move may name only itself. So a new file counts first.
-  rada::ContainerRootLookupResponse reply;
-  const bool isTold = answered && !isModified && AskForRadas(answered, &reply) == 0 &&
-                      reply.status() == 0 && reply.ipports_size() > 0;
-  const bool changed = isTold ? ProcessRADAIPs(reply, client_->clientClass(), /*onlyNews=*/true)
-                              : rereadRadaInfo(allFailed);
-  if (changed) allRadaServersChecked_ = false;
-  // A search may hold up a request, so it must be rare.
-  const uint64_t end = Clock::Get().SteadyMillis();
-  restsUntilMillis_ = end + std::max(LeastRestMillis, 10 * (end - begin));
-  return changed;
+  const auto isNews = [&] { return numFinds_ != progress->numFinds; };
+  const uint64_t now = Clock::Get().SteadyMillis();
+  if (!isNews() && !isSearching_ && (isModified || now >= awaitedUntilMillis_)) {
+    const auto search = [=, self = shared_from_this(), answered = progress->answered] {
+      self->Search(allFailed, isModified, answered);
+    };
+    // If there is no thread for it, the next request that fails tries again.
+    if (CodeOf([&] { return StartDetachedThread(search, DefaultStack); }) != 0) return false;
+    isSearching_ = true;
+    awaitedUntilMillis_ = now + BriefMillis;
+    radaConfFileMtime_ = modified;
+  }
+  Clock::Get().IdleUntil(lock, searchEnded_, awaitedUntilMillis_,
+                         [&] { return isNews() || !isSearching_; });
+  if (!isNews()) return false;
+  progress->numFinds = numFinds_;
+  progress->numTries = std::min(progress->numTries, radas_.size());
+  progress->timeouts = 0;
+  return true;
+}
+
+// Runs on a thread of its own.
+void RadaClient::Search(bool allFailed, bool isModified, RpcBinding* answered) {
+  const auto findRadas = [&] {
+    // A server that was left behind by a move may name only itself. So a new file counts first.
+    rada::ContainerRootLookupResponse reply;
+    const bool isTold = answered && !isModified && AskForRadas(answered, &reply) == 0 &&
+                        reply.status() == 0 && reply.ipports_size() > 0;
+    const bool found =
+        isTold ? ProcessRADAIPs(reply, /*onlyNews=*/true) : rereadRadaInfo(allFailed, isModified);
+    return found ? 0 : ENOENT;
+  };
+  const bool found = CodeOf(findRadas) == 0;
+  std::lock_guard<std::mutex> hold(searchMtx_);
+  if (found) {
+    ++numFinds_;
+    allRadaServersChecked_ = false;
+  }
+  isSearching_ = false;
+  searchEnded_.notify_all();
 }
 
 // Asks for the cluster's servers. Answers an error code if there is no reply.
@@ -184,15 +212,13 @@ int RadaClient::AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse*
 
 // Reads the clusters file, and adds the new servers that answer, up to the first one that knows all
 // servers of the cluster.
-bool RadaClient::rereadRadaInfo(bool allFailed) {
-  const auto modified = getRadaConfFileMtime();
-  if (modified != radaConfFileMtime_ && allFailed) {
+bool RadaClient::rereadRadaInfo(bool allFailed, bool isModified) {
+  if (isModified && allFailed) {
     GTRACE(Cidcache, DEBUG,
            "None of the RADAs are reachable and RADA conf file was modified, Re-reading RADA info");
-  } else if (modified != radaConfFileMtime_) {
+  } else if (isModified) {
     GTRACE(Cidcache, DEBUG, "RADA conf file was modified, re-reading RADA info");
   }
-  radaConfFileMtime_ = modified;
   const Radas found = FindNewRadas();
   if (found.empty()) {
     GTRACE(Cidcache, DEBUG, "No new RADAs found, not updating RADAs info");
@@ -217,7 +243,7 @@ bool RadaClient::rereadRadaInfo(bool allFailed) {
              "ContainerLookup Failed, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld",
              STRERROR(reply.status()), reply.status(), PEER_ARGS(peer));
     } else if (reply.ipports_size() > 0) {
-      ProcessRADAIPs(reply, client_->clientClass());
+      ProcessRADAIPs(reply);
       GTRACE(Cidcache, DEBUG, "Updated RADAs info for the cluster %s", clusterName_);
       break;
     }

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <memory>
 #include <optional>
 #include <sstream>
 #include <thread>
@@ -24,6 +25,16 @@
 #include "fs/proto/rada.pb.h"
 #include "fs/rpc/rpc_thr.h"
 #include "testing/cluster/node.h"
+
+using ThreadStarter = int(pthread_t*, const pthread_attr_t*, void* (*)(void*), void*);
+ThreadStarter StartThread asm("__real_pthread_create");
+ThreadStarter StartThreadIfAnyIsLeft asm("__wrap_pthread_create");
+
+static std::atomic<bool> hasThreads = true;  // whether the library can start any
+int StartThreadIfAnyIsLeft(pthread_t* thread, const pthread_attr_t* attributes,
+                           void* (*start)(void*), void* argument) {
+  return hasThreads ? StartThread(thread, attributes, start, argument) : EAGAIN;
+}
 
 namespace vorl::fs {
 namespace {
@@ -186,7 +197,7 @@ TEST_F(RadaClientTest, AsksUntilSomebodyAnswers) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     Play(c.scripts);
-    RadaClient client(nullptr, "");
+    RadaClient client("");
     Connect(&client, c.scripts.size());
     client.setHardMount(c.mount == Hard);
     disableHardMount = c.mount != Switching;
@@ -215,7 +226,7 @@ TEST_F(RadaClientTest, PassesOverWhoHangs) {
     SCOPED_TRACE(c.what);
     RpcBinding::timeoutSeconds_ = c.timeoutSeconds;
     Play(c.scripts);
-    RadaClient client(nullptr, "");
+    RadaClient client("");
     Connect(&client, c.scripts.size());
     auto road = std::async(std::launch::async, [&] { return Ask(&client, c.policy); });
     while (road.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
@@ -249,11 +260,11 @@ TEST_F(RadaClientTest, TellsOnceThatCallsWait) {
     Play(c.scripts);
     testing::internal::CaptureStderr();
     const auto look = [&](const std::function<void(const RadaAttempt&)>& attempted) {
-      RadaClient client(nullptr, "harbour");
-      Connect(&client, c.scripts.size());
-      client.setHardMount(c.hardMount);
+      const auto client = std::make_shared<RadaClient>("harbour");
+      Connect(client.get(), c.scripts.size());
+      client->setHardMount(c.hardMount);
       ContainerLookupResponse reply;
-      client.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply, attempted);
+      client->MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply, attempted);
     };
     int tries = 0;
     look([&](const RadaAttempt&) {
@@ -271,7 +282,7 @@ TEST_F(RadaClientTest, TellsOnceThatCallsWait) {
 }
 
 TEST_F(RadaClientTest, KeepsToWhoAnswered) {
-  RadaClient client(nullptr, "");
+  RadaClient client("");
   Connect(&client, 3);
   const RadaPolicy master = With([](RadaPolicy* policy) { policy->masterFirst = true; });
 
@@ -304,11 +315,21 @@ class RadaListTest : public RadaClientTest {
           });
     }
     reply_.set_status(0);
-    client_.unreachableRadaDir_ = root_.path() + "/radainfo";
   }
-  // The nodes may still be at work on a call that no client waits for any more.
-  ~RadaListTest() override {
+  // Searches and nodes may still be at work on what no request waits for any more.
+  void TearDown() override {
     for (standin::Node& node : nodes_) node.Stop();
+    for (std::shared_ptr<RadaClient>& client : clients_) {
+      while (client.use_count() > 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      client.reset();
+    }
+  }
+
+  // Makes a client that lives as long as the test.
+  RadaClient& NewClient(const std::string& clusterName = "one") {
+    RadaClient& client = *clients_.emplace_back(std::make_shared<RadaClient>(clusterName));
+    client.unreachableRadaDir_ = root_.path() + "/radainfo";
+    return client;
   }
 
   std::string Address(int node) const {
@@ -335,8 +356,8 @@ class RadaListTest : public RadaClientTest {
   TestInstallRoot root_;
   std::filesystem::file_time_type modified_;
   ContainerRootLookupResponse reply_;
-  LocatingClient owner_{"one"};
-  RadaClient client_{&owner_, "one"};
+  std::vector<std::shared_ptr<RadaClient>> clients_;
+  RadaClient& client_ = NewClient();
 };
 
 TEST_F(RadaListTest, StartsWithWhomOthersReached) {
@@ -356,8 +377,7 @@ TEST_F(RadaListTest, StartsWithWhomOthersReached) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     root_.Write("radainfo/unreachableRadas", c.line + '\n');
-    RadaClient client(&owner_, "one");
-    client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+    RadaClient& client = NewClient();
     Connect(&client, 3);
     EXPECT_EQ(Ask(&client, Plain), c.road);
   }
@@ -384,8 +404,7 @@ TEST_F(RadaListTest, PassesOnWhatHelped) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     write(c.atFirst);
-    RadaClient client(&owner_, "one");
-    client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+    RadaClient& client = NewClient();
     Connect(&client, 3);
     write(c.later);
     Play(c.scripts);
@@ -559,6 +578,13 @@ class MovedClusterTest : public RadaListTest {
         });
   }
 
+  // The requests that the old servers have got.
+  int OldCalls() const {
+    int sum = 0;
+    for (const standin::Node& node : nodes_) sum += node.Calls(RadaProgramId, ContainerLookupProc);
+    return sum;
+  }
+
   std::atomic<int> lookups_{0};
   std::optional<standin::Node> moved_;
 };
@@ -580,9 +606,7 @@ TEST_F(MovedClusterTest, IsFoundByItsNames) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     for (const bool hardMount : {false, true}) {
-      LocatingClient owner(c.clusterName.c_str());
-      RadaClient client(&owner, c.clusterName);
-      client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+      RadaClient& client = NewClient(c.clusterName);
       Connect(&client, 1);
       client.setHardMount(hardMount);
       ASSERT_EQ(Ask(&client, Plain), "A 1 A 1 A 1 A = 0");
@@ -592,75 +616,87 @@ TEST_F(MovedClusterTest, IsFoundByItsNames) {
   ccp = nullptr;
 }
 
-// The others are asked for three seconds each, again and again. Nobody asks a vanished host for the
-// usual 100 seconds while the resolver is at work.
+// No thread asks a vanished host again while the search may soon be over. If it takes longer,
+// nobody asks one for the usual 300 seconds before all have had a second turn.
 TEST_F(MovedClusterTest, IsFoundByAllThreadsWhenItsOldHostsAreSilent) {
-  Connect(&client_, 3);
-  Play({{Hangs}, {Hangs}, {Hangs}});
-  Move();
-  const auto calls = [&] {
-    int sum = 0;
-    for (const standin::Node& node : nodes_) sum += node.Calls(RadaProgramId, ContainerLookupProc);
-    return sum;
-  };
   constexpr int Threads = 4;
-  TestNames::whileAsked = [&] {
-    while (calls() < Threads * 3 + Threads)
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  const struct {
+    const char* what;
+    int callsPerThread;  // the resolver answers once the old hosts have got so many
+    int stepMillis;      // if time passes too fast, even servers that answer at once are too late
+    uint64_t seconds;
+  } kCases[] = {
+      {"the resolver answers at once", 3, 5, 40},
+      {"the resolver is silent at first", 4, 1, 100},
   };
-  std::vector<std::future<int>> results;
-  for (int i = 0; i < Threads; ++i) {
-    results.push_back(std::async(std::launch::async, [&] {
-      ContainerLookupResponse reply;
-      return client_.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply);
-    }));
+  Move();
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    RadaClient& client = NewClient();
+    Connect(&client, 3);
+    Play({{Hangs}, {Hangs}, {Hangs}});
+    const int all = OldCalls() + Threads * c.callsPerThread;
+    TestNames::whileAsked = [this, all] {
+      while (OldCalls() < all) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    std::vector<std::future<int>> results;
+    for (int i = 0; i < Threads; ++i) {
+      results.push_back(std::async(std::launch::async, [&] {
+        ContainerLookupResponse reply;
+        return client.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply);
+      }));
+    }
+    const uint64_t begin = Clock::Get().SteadyMillis();
+    for (std::future<int>& result : results) {
+      while (result.wait_for(std::chrono::milliseconds(c.stepMillis)) != std::future_status::ready)
+        PassRpcTime();
+      EXPECT_EQ(result.get(), 0);
+    }
+    EXPECT_LT(Clock::Get().SteadyMillis() - begin, c.seconds * 1000);
+    EXPECT_EQ(OldCalls(), all);
   }
-  const uint64_t begin = Clock::Get().SteadyMillis();
-  for (std::future<int>& result : results) {
-    while (result.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
-      PassRpcTime();
-    EXPECT_EQ(result.get(), 0);
-  }
-  EXPECT_LT(Clock::Get().SteadyMillis() - begin, 60'000);
 }
 
 TEST_F(MovedClusterTest, AsksTheResolverRarely) {
-  const struct {
-    const char* what;
-    int silentMillis;
-    int restSeconds;
-  } kCases[] = {
-      {"it answers at once", 0, 5},
-      {"it is silent for 10 s", 10'000, 100},
-  };
+  Connect(&client_, 1);
   Play({{Silent}});
-  for (const auto& c : kCases) {
-    SCOPED_TRACE(c.what);
-    RadaClient client(&owner_, "one");
-    client.unreachableRadaDir_ = client_.unreachableRadaDir_;
-    Connect(&client, 1);
-    ContainerLookupResponse reply;
-    const auto ask = [&] {
-      return client.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply);
-    };
-    int others = 0;
-    TestNames::whileAsked = [&] {
-      ++lookups_;
-      ManualClock::ForGood().Advance(c.silentMillis);
-      others += std::async(std::launch::async, ask).get() == ECONNRESET;
-    };
-    lookups_ = 0;
-    ask();
-    EXPECT_EQ(others, 1) << "other requests don't wait for the resolver";
-    constexpr int Slept = 5;  // the first request has slept before it gave up
-    for (int second = Slept; second < c.restSeconds; ++second) {
-      EXPECT_EQ(lookups_, 1);
-      EXPECT_EQ(ask(), ECONNRESET);
-      ManualClock::ForGood().Advance(1000);
+  hasThreads = false;
+  Ask(&client_, Plain);
+  EXPECT_EQ(lookups_, 0) << "no thread for it";
+  hasThreads = true;
+  for (const int lookups : {1, 2}) {
+    for (int i = 0; i < 5; ++i) {
+      EXPECT_EQ(Ask(&client_, Plain), "A = 104");
+      EXPECT_EQ(lookups_, lookups);
     }
-    for (int i = 0; i < 3; ++i) ask();
-    EXPECT_EQ(lookups_, 2);
+    ManualClock::ForGood().Advance(3000);
   }
+}
+
+TEST_F(MovedClusterTest, HoldsUpNobodyWhileTheResolverIsSilent) {
+  std::promise<void> speak;
+  TestNames::whileAsked = [this, spoken = speak.get_future().share()] {
+    ++lookups_;
+    spoken.wait();
+  };
+  Move();
+  auto owner = std::make_unique<LocatingClient>("one");
+  RadaClient& client = owner->cidCache_.rada();
+  client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+  client.setHardMount(true);
+  Connect(&client, 1);
+  Play({{Silent, Silent, Silent, Silent, 0}});
+  auto road = std::async(std::launch::async, [&] { return Ask(&client, Plain); });
+  while (road.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) PassRpcTime();
+  EXPECT_EQ(road.get(), "A 1 A 1 A 5 3 A 5 4 A = 0");
+  EXPECT_EQ(lookups_, 1);
+
+  const std::weak_ptr<RadaClient> searching = client.weak_from_this();
+  owner.reset();
+  EXPECT_FALSE(searching.expired());
+  speak.set_value();
+  while (!searching.expired()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_EQ(moved_->Calls(RadaProgramId, ContainerRootLookupProc), 1);
 }
 
 TEST_F(MovedClusterTest, IsAskedForItsNewMaster) {
@@ -696,8 +732,7 @@ TEST_F(MovedClusterTest, IsFoundThoughAnOldServerCantTellWhereItIs) {
   Move();
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
-    RadaClient client(&owner_, "one");
-    client.unreachableRadaDir_ = client_.unreachableRadaDir_;
+    RadaClient& client = NewClient();
     Connect(&client, 1);
     reply_.set_status(0);
     c.prepare();
@@ -725,16 +760,22 @@ TEST_F(MovedClusterTest, IsLookedForOnlyOnceAllServersHaveFailed) {
   Ask(&client_, Plain);
   EXPECT_EQ(lookups_, 1);
   Play({{Hangs}, {Hangs}});
-  const auto calls = [&] {
-    return nodes_[0].Calls(RadaProgramId, ContainerLookupProc) +
-           nodes_[1].Calls(RadaProgramId, ContainerLookupProc);
-  };
-  const int third = calls() + 3;
-  for (road = ask(); calls() < third; PassRpcTime()) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  const int before = OldCalls();
+  client_.setHardMount(true);
+  road = ask();
+  const struct {
+    const char* what;
+    int calls, seconds;
+  } kRounds[] = {{"slow servers have more time", 3, 20}, {"and then the usual time", 5, 60}};
+  for (const auto& c : kRounds) {
+    const auto pass = [] {
+      PassRpcTime();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    while (OldCalls() < before + c.calls) pass();
+    for (int i = 0; i < c.seconds * 10; ++i) pass();
+    EXPECT_EQ(OldCalls(), before + c.calls) << c.what;
   }
-  for (int i = 0; i < 200; ++i) PassRpcTime();
-  EXPECT_EQ(calls(), third) << "after a search, slow servers have the usual time";
   for (standin::Node& node : nodes_) {
     node.Heal();
     node.EndDelays();

@@ -78,7 +78,7 @@ int CidCache::getContainerInfo(const uint32_t* cidList, int cidLen,
   request.mutable_containerid()->Add(cidList, cidList + cidLen);
   request.set_iptype(client_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
-  return rada_.MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
+  return rada_->MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
     if (attempt.status == ESRCH || attempt.status == ServerAsksToRetry) {
       GTRACE(Cidcache, DEBUG,
              "GetContainerInfo, rada %lld.%lld.%lld.%lld:%lld says try-again with errno %lld",
@@ -100,7 +100,7 @@ int CidCache::getClusterInfo(rada::ClusterInfoResponse* resp, bool diskUsageOnly
   request.set_diskusageonly(diskUsageOnly);
   request.set_iptype(client_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
-  return rada_.MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
+  return rada_->MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
     LogError("ClusterInfoRequest", attempt);
     LogAnswer("ClusterInfoRequest", attempt);
   });
@@ -114,7 +114,7 @@ int CidCache::getZkConnectInfo(rada::GetZkConnectStringResponse* resp) {
   rada::GetZkConnectStringRequest request;
   request.set_iptype(client_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
-  return rada_.MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
+  return rada_->MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
     if (attempt.err == ENOSYS) {
       GTRACE(Cidcache, DEBUG,
              "GetZkConnectStringRequest RPC not supported for RADA %lld.%lld.%lld.%lld:%lld",
@@ -166,7 +166,7 @@ int CidCache::GetDiskStatusForFid(const FidMsg* fid, uint64_t* capacity, uint64_
   rada::VolumeLookupResponse reply;
   RadaAttempt last = {};
   const int result =
-      rada_.MakeRADARpcCall(Policy, request, &reply, [&last](const RadaAttempt& attempt) {
+      rada_->MakeRADARpcCall(Policy, request, &reply, [&last](const RadaAttempt& attempt) {
         last = attempt;
         GTRACE(Cidcache, DEBUG, "VolumeLookupRequest to RADA %lld.%lld.%lld.%lld:%lld, return %lld",
                PEER_ARGS(attempt.rada), attempt.err);
@@ -193,7 +193,7 @@ int CidCache::GetVolumeMountPoint(int volId, FidMsg* mntPnt, bool* isClusterRoot
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
   rada::VolumePropertiesLookupResponse reply;
   RadaAttempt last = {};
-  const int err = rada_.MakeRADARpcCall(Policy, request, &reply, [&](const RadaAttempt& attempt) {
+  const int err = rada_->MakeRADARpcCall(Policy, request, &reply, [&](const RadaAttempt& attempt) {
     last = attempt;
     GTRACE(Cidcache, DEBUG, "GetVolMntPnt returns: %lld, numTries:%lld", attempt.err,
            attempt.numTries);
@@ -237,7 +237,7 @@ int CidCache::GetUserInfoFromRADA(const char* username, uid_t* uid, std::vector<
   rada::ResolveUserRequest request;
   request.set_username(username);
   rada::ResolveUserResponse reply;
-  int err = rada_.MakeRADARpcCall(Policy, request, &reply, [&](const RadaAttempt& attempt) {
+  int err = rada_->MakeRADARpcCall(Policy, request, &reply, [&](const RadaAttempt& attempt) {
     if (IsRetried(attempt.status)) {
       GTRACE(Cidcache, DEBUG,
              "ResolveUser: username %s, rada %lld.%lld.%lld.%lld:%lld says try-again with errno "
@@ -277,7 +277,7 @@ int CidCache::DeleteSnapshot(int snapshotId, const CredentialsMsg& userCreds) {
   request.set_snapshotid(snapshotId);
   *request.mutable_creds() = userCreds;
   rada::SnapshotRemoveResponse reply;
-  return rada_.MakeRADARpcCall(Policy, request, &reply, [&](const RadaAttempt& attempt) {
+  return rada_->MakeRADARpcCall(Policy, request, &reply, [&](const RadaAttempt& attempt) {
     if (IsRetried(attempt.status)) {
       GTRACE(Cidcache, DEBUG,
              "SnapshotRemove: snapshotId %llu, rada %lld.%lld.%lld.%lld:%lld says try-again with "
@@ -304,7 +304,7 @@ int CidCache::ListVolumeContainers(uint32_t nameCid, uint32_t startCid,
   request.set_startcontainerid(startCid);
   request.set_iptype(client_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
-  return rada_.MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
+  return rada_->MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
     if (attempt.status == ESRCH) {
       GTRACE(Cidcache, DEBUG, "ListVolumeContainers: rada %lld.%lld.%lld.%lld:%lld, error: ESRCH",
              PEER_ARGS(attempt.rada));
