@@ -545,6 +545,26 @@ TEST_F(RadaListTest, TriesANewServerAgainThatWasSilent) {
   EXPECT_EQ(probes(), 3);
 }
 
+// The usual time, 1 s here, is for servers that had their turn.
+TEST_F(RadaListTest, PassesOverANewServerThatHangs) {
+  const int usual = RpcBinding::timeoutSeconds_.exchange(1);
+  WriteConf("one" + Address(0));
+  Connect(&client_, 1);
+  client_.setHardMount(true);
+  Play({{Hangs}, {0}, {Hangs}});
+  List(2, reply_.mutable_ipports());
+  auto road = std::async(std::launch::async, [&] { return Ask(&client_, Plain); });
+  bool isListed = false;
+  while (road.wait_for(std::chrono::milliseconds(5)) != std::future_status::ready) {
+    PassRpcTime();
+    if (isListed || nodes_[0].Calls(RadaProgramId, ContainerLookupProc) < 5) continue;
+    WriteConf("one" + Address(0) + Address(1));
+    isListed = true;
+  }
+  EXPECT_THAT(road.get(), testing::MatchesRegex("(A [0-9 ]*)+C (A )?B = 0"));
+  RpcBinding::timeoutSeconds_ = usual;
+}
+
 // Clients of a cluster whose servers have names. A, B and C are at 127.0.0.1. Once the cluster has
 // moved, a server with A's port answers at 127.0.0.2.
 class MovedClusterTest : public RadaListTest {
@@ -671,6 +691,10 @@ TEST_F(MovedClusterTest, AsksTheResolverRarely) {
     }
     ManualClock::ForGood().Advance(3000);
   }
+  Ask(&client_, Plain);
+  WriteConf("one" + Named());
+  Ask(&client_, Plain);
+  EXPECT_EQ(lookups_, 4) << "a new clusters file doesn't wait";
 }
 
 TEST_F(MovedClusterTest, HoldsUpNobodyWhileTheResolverIsSilent) {
@@ -697,6 +721,22 @@ TEST_F(MovedClusterTest, HoldsUpNobodyWhileTheResolverIsSilent) {
   speak.set_value();
   while (!searching.expired()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   EXPECT_EQ(moved_->Calls(RadaProgramId, ContainerRootLookupProc), 1);
+}
+
+// The longer an outage lasts, the longer requests sleep.
+TEST_F(MovedClusterTest, IsAskedAtOnceIfAnotherRequestHasFoundIt) {
+  Connect(&client_, 1);
+  client_.setHardMount(true);
+  Play({{Silent}});
+  int tries = 0;
+  ContainerLookupResponse reply;
+  const auto attempted = [&](const RadaAttempt&) {
+    if (++tries != 5) return;
+    Move();
+    Ask(&client_, Plain);
+  };
+  EXPECT_EQ(client_.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply, attempted), 0);
+  EXPECT_EQ(ManualClock::ForGood().TakeSleeps(), std::vector<uint64_t>{1000});
 }
 
 TEST_F(MovedClusterTest, IsAskedForItsNewMaster) {
