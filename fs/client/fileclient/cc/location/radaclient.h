@@ -73,8 +73,9 @@ struct RadaAttempt {
 
 // Asks a cluster's location service, whose servers it keeps in a list.
 //
-// Shared by a CidCache and the thread that looks for new servers. That thread may have to wait for
-// the names' resolver, so it may outlive the client. Any thread may use this object.
+// Shared by a CidCache and the thread that looks for new servers, so make it with std::make_shared.
+// That thread may wait for the names' resolver while the client ends. Any thread may use this
+// object.
 class RadaClient : public std::enable_shared_from_this<RadaClient> {
  public:
   explicit RadaClient(const std::string& clusterName)

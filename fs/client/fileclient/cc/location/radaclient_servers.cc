@@ -147,12 +147,14 @@ bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
   return isNews;
 }
 
-// Has new servers looked for, if all known ones have failed the request (`allFailed`) or if the
-// clusters file has changed. Answers whether any have been found since the request began, or since
-// the last call that has answered true. The request then starts again with a first round.
+// Call this with `allFailed` when all known servers have failed a request: starts a search for new
+// ones, unless one is under way or has just begun. Without `allFailed`, does so only if the
+// clusters file has changed.
 //
-// The search has a thread of its own, for the resolver or a new host may be silent for long. The
-// request waits for it only in the search's first three seconds.
+// The search runs on a thread of its own, for the resolver or a new host may be silent for long.
+// The request waits for it only in the search's first three seconds. Answers true if this or
+// another search has found new servers that the request hasn't heard of yet. The request then
+// begins again with a first round.
 bool RadaClient::LookForRadas(bool allFailed, Progress* progress) {
   if (clusterName_.empty()) return false;
   const auto modified = getRadaConfFileMtime();
@@ -181,7 +183,7 @@ bool RadaClient::LookForRadas(bool allFailed, Progress* progress) {
   return true;
 }
 
-// Runs on a thread of its own.
+// Runs on the thread that LookForRadas has started.
 void RadaClient::Search(bool allFailed, bool isModified, RpcBinding* answered) {
   const auto findRadas = [&] {
     // A server that was left behind by a move may name only itself. So a new file counts first.
