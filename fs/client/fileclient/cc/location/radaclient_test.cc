@@ -9,6 +9,7 @@
 #include <fstream>
 #include <future>
 #include <memory>
+#include <new>
 #include <optional>
 #include <sstream>
 #include <thread>
@@ -678,6 +679,9 @@ TEST_F(MovedClusterTest, IsFoundByAllThreadsWhenItsOldHostsAreSilent) {
 }
 
 TEST_F(MovedClusterTest, AsksTheResolverRarely) {
+  TestNames::whileAsked = [this] {
+    if (++lookups_ == 1) throw std::bad_alloc();  // a shortage ends only this search
+  };
   Connect(&client_, 1);
   Play({{Silent}});
   hasThreads = false;
