@@ -713,8 +713,17 @@ TEST_F(MovedClusterTest, HoldsUpNobodyWhileTheResolverIsSilent) {
   client.unreachableRadaDir_ = client_.unreachableRadaDir_;
   client.setHardMount(true);
   Connect(&client, 1);
-  Play({{Silent, Silent, Silent, Silent, 0}});
+  Play({{Silent, Silent, Silent, ENOENT, Silent, 0}});
   auto road = std::async(std::launch::async, [&] { return Ask(&client, Plain); });
+  while (lookups_ == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  ManualClock& clock = ManualClock::ForGood();
+  clock.SetWallMillis(clock.WallMillis() + 601'000);  // time to look at the clusters file
+  auto served = std::async(std::launch::async, [&] {
+    ContainerLookupResponse reply;
+    return client.MakeRADARpcCall(Plain, ContainerLookupRequest(), &reply);
+  });
+  EXPECT_EQ(served.wait_for(std::chrono::seconds(20)), std::future_status::ready)
+      << "a server answers this request, so it needn't wait for the search";
   while (road.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) PassRpcTime();
   EXPECT_EQ(road.get(), "A 1 A 1 A 5 3 A 5 4 A = 0");
   EXPECT_EQ(lookups_, 1);
