@@ -150,6 +150,9 @@ int RadaClient::PrepareNextTry(const RadaPolicy& policy, RpcBinding* failed, int
 bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
   radas_.MoveOn(failed, progress->toMaster);
   const bool hasTriedAll = ++progress->numTries > TriesOfAll();
+  // This comes before the search: if another request gets an answer while this one waits, that
+  // request resets it, and this one goes on.
+  if (hasTriedAll) allRadaServersChecked_ = true;
   // As long as an outage lasts, requests on a soft mount give up before they have tried all
   // servers. So they look for new ones, too.
   if ((hasTriedAll || (allRadaServersChecked_ && !hardMount_)) &&
@@ -157,7 +160,6 @@ bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
     return false;
   }
   if (hasTriedAll) {
-    allRadaServersChecked_ = true;
     GTRACE(Cidcache, ERROR, "MoveToNextRada: No RADA entries, cannot run, sleeping 5 seconds!");
     Clock::Get().SleepFor(AllFailedMillis);
   }

@@ -177,6 +177,8 @@ bool RadaClient::LookForRadas(bool allFailed, Progress* progress) {
   Clock::Get().IdleUntil(lock, searchEnded_, awaitedUntilMillis_,
                          [&] { return isNews() || !isSearching_; });
   if (!isNews()) return false;
+  // A request that had tried only the old servers may have set this since the search ended.
+  allRadaServersChecked_ = false;
   progress->numFinds = numFinds_;
   progress->numTries = std::min(progress->numTries, radas_.size());
   progress->timeouts = 0;

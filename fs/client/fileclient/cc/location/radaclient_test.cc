@@ -711,7 +711,6 @@ TEST_F(MovedClusterTest, HoldsUpNobodyWhileTheResolverIsSilent) {
   auto owner = std::make_unique<LocatingClient>("one");
   RadaClient& client = owner->cidCache_.rada();
   client.unreachableRadaDir_ = client_.unreachableRadaDir_;
-  client.setHardMount(true);
   Connect(&client, 1);
   Play({{Silent, Silent, Silent, ENOENT, Silent, 0}});
   auto road = std::async(std::launch::async, [&] { return Ask(&client, Plain); });
@@ -725,7 +724,8 @@ TEST_F(MovedClusterTest, HoldsUpNobodyWhileTheResolverIsSilent) {
   EXPECT_EQ(served.wait_for(std::chrono::seconds(20)), std::future_status::ready)
       << "a server answers this request, so it needn't wait for the search";
   while (road.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) PassRpcTime();
-  EXPECT_EQ(road.get(), "A 1 A 1 A 5 3 A 5 4 A = 0");
+  EXPECT_EQ(road.get(), "A 1 A 1 A 5 1 A 5 = 104")
+      << "the server has answered, so it is worth a try";
   EXPECT_EQ(lookups_, 1);
 
   const std::weak_ptr<RadaClient> searching = client.weak_from_this();
