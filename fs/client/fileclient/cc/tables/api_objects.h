@@ -125,8 +125,8 @@ class ApiCommonPut {
            type == BufferedDeleteExact;
   }
   bool isCalledBack() { return isAsyncRequest() || isBufferedRequest(); }
-  // Whether callBack() returns at once, whatever the program does. If not, the row shares no request
-  // with the rows of other calls: their callbacks would have to wait for this one.
+  // Whether callBack() returns at once, whatever the program does. If not, the row shares no
+  // request with the rows of other calls: their callbacks would have to wait for this one.
   virtual bool hasBriefCallBack() { return !isCalledBack(); }
   bool deletesWholeRow() {
     const char type = getType();
