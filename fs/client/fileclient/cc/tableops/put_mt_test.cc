@@ -779,10 +779,11 @@ TEST(SharedRequests, LeaveOutWhatOthersWouldWaitFor) {
   crowd.AddAwaited("waits");
   crowd.AddAwaited("waits2");
   crowd.AddAwaited("told", {.type = Async, .hasBriefCallBack = true});
+  std::thread([&] { crowd.Add("thread"); }).join();
   crowd.Go();
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
   EXPECT_EQ(0, crowd.Flush());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b", "long", "told", "waits,waits2"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b", "long", "thread", "told", "waits,waits2"));
 }
 
 // A row that a thread reads while it still waits for an older one of its key.

@@ -434,7 +434,7 @@ void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker
 }
 
 PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
-  return {buffer.tablet.get(), buffer.creds.uid(), buffer.isAwaited};
+  return {buffer.tablet.get(), buffer.creds.uid(), buffer.isAwaited ? nullptr : buffer.flow};
 }
 
 // Calls that each put a row share requests: while the buffer of one of them waits in the writer
@@ -442,9 +442,10 @@ PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
 // of another one's row, or waits until the server takes that. Answers whether `buffer` has joined
 // another one.
 //
-// Rows for which threads wait join only each other, for the others may have to wait for many turns
-// of the thread that has sent them. And if a thread waits for a row with a callback, that row
-// leaves alone: otherwise the threads of other rows would wait for this callback, too.
+// Rows for which threads wait join each other. All others join only rows that the same thread has
+// sent: a row of another thread may have to wait for many turns of that thread. And if a thread
+// waits for a row with a callback, that row leaves alone: otherwise the threads of other rows would
+// wait for this callback, too.
 bool PutBuffers::JoinLocked(DbClntPutBuffer* buffer) {
   buffer->mayJoin &= !buffer->isAwaited || !buffer->rows[0].put->isCalledBack();
   if (!buffer->mayJoin) return false;

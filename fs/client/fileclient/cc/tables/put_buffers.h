@@ -205,8 +205,8 @@ class PutBuffers {
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;
   int waitingCallbacks_ = 0;
   // The buffers in the writer pool's queue that others may join. What they must have in common: the
-  // tablet, the user, and whether threads wait for their rows.
-  using Terms = std::tuple<const TabletEntry*, uid_t, bool>;
+  // tablet, the user, and the flow. For rows for which threads wait, null stands for all flows.
+  using Terms = std::tuple<const TabletEntry*, uid_t, const void*>;
   static Terms TermsOf(const DbClntPutBuffer& buffer);
   std::map<Terms, DbClntPutBuffer*> joinable_;
 };
