@@ -14,6 +14,7 @@
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/tableops/put_rig_testing.h"
 #include "fs/client/fileclient/cc/tables/put_encoding.h"
+#include "fs/client/fileclient/cc/tables/put_flusher.h"
 #include "fs/common/errors.h"
 #include "fs/common/security/security.h"
 
@@ -665,6 +666,7 @@ struct Crowd : PutRig {
   }
 
   static constexpr const char* Others[] = {"1", "2", "3", "4", "5", "6", "7", "8"};
+  static constexpr int Missing = -1;  // a rowStatus_: the reply has one status too few
   const How how_;
   // What the server says to a request with the key "odd": the status of the request and of the row.
   std::atomic<int> status_ = 0, rowStatus_ = 0;
@@ -677,6 +679,7 @@ struct Crowd : PutRig {
                                 if (odd == keys.end()) return;
                                 reply->set_status(status_);
                                 reply->set_rowstatus(odd - keys.begin(), rowStatus_);
+                                if (rowStatus_ == Missing) reply->mutable_rowstatus()->RemoveLast();
                               }};
 };
 
@@ -696,6 +699,7 @@ TEST(SharedRequests, ArentSharedFates) {
       {"one can't be encoded", 0, 0, EDOM, EDOM, {"a", "z"}},
       {"there is no memory for one", 0, 0, ENOMEM, ENOMEM, {"a", "z"}},
       {"the request is refused for one", EACCES, 0, 0, EACCES, {"a,odd,z", "a", "odd", "z"}},
+      {"a status is missing", 0, Crowd::Missing, 0, -EINVAL, {"a,odd,z", "a", "odd", "z"}},
       {"one is refused until the others are back", 0, EAGAIN, 0, 0, {"a,odd,z", "odd"}},
   };
   for (const How how : {SendAndWait, Send}) {
@@ -714,6 +718,9 @@ TEST(SharedRequests, ArentSharedFates) {
       EXPECT_EQ(0, crowd.Flush());
       EXPECT_EQ(c.sent, crowd.Sent());
       EXPECT_EQ(0, TestRow::references);
+      PutFlusher& flusher = *crowd.client_->putFlusher_;
+      flusher.SendAll();
+      EXPECT_FALSE(flusher.PinIfBuffered(crowd.table_)) << "the table could never be closed";
     }
   }
 }
@@ -759,6 +766,7 @@ TEST(SharedRequests, AreForOneUserAndOneTablet) {
 // Rows that wait for a worker must not displace each other.
 TEST(SharedRequests, WaitForEachTabletAndUserAtOnce) {
   Crowd crowd(Send, {.families = {{"f"}}, .splitKeys = {"b", "c"}});
+  crowd.Add("b0", {.claimedSize = 128 << 10});
   for (const char* key : {"a1", "b1", "c1", "a2", "b2", "c2"}) {
     for (const uid_t uid : {1001, 1002}) crowd.Add(key + std::to_string(uid), {}, uid);
   }
@@ -766,8 +774,9 @@ TEST(SharedRequests, WaitForEachTabletAndUserAtOnce) {
   crowd.Add("a4");
   crowd.Go();
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a11001,a21001,a4", "a11002,a21002", "a3", "b11001,b21001",
-                                        "b11002,b21002", "c11001,c21001", "c11002,c21002"));
+  EXPECT_THAT(crowd.Sent(),
+              ElementsAre("a11001,a21001,a4", "a11002,a21002", "a3", "b0", "b11001,b21001",
+                          "b11002,b21002", "c11001,c21001", "c11002,c21002"));
 }
 
 // In company, these rows would make others wait for a callback, or for the turns of another thread.

@@ -177,7 +177,7 @@ TEST(Order, WritersToTheirServerWaitForThoseThatWait) {
   EXPECT_EQ(0, rig.Put("k", SendAndWait));  // from now on, the client knows the key's server
   std::atomic<int> taken = 0;
   std::thread writer([&] {
-    while (taken < WriteQueue::SoftLimit + 100 && rig.Put("k", Send) == 0) ++taken;
+    while (taken < WriteQueue::SoftLimit + 100 && rig.Put("k", Send, {.type = Async}) == 0) ++taken;
   });
   while (taken <= WriteQueue::SoftLimit) std::this_thread::yield();
   std::this_thread::sleep_for(AWhile);
