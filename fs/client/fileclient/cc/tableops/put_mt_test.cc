@@ -588,7 +588,8 @@ TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
     }
     if (c.isSentAlready) rig.Put(c.key, c.how);
     auto put = std::async(std::launch::async, [&] {
-      if (!c.isSentAlready) rig.Put(c.key, c.how);
+      // With a callback, or this thread would send the row itself.
+      if (!c.isSentAlready) rig.Put(c.key, c.how, {.type = Async});
       if (c.then) c.then(rig.puts(), c.key);
     });
     if (!c.blocks) put.wait();
