@@ -38,10 +38,16 @@ class Batch {
     if (first) first_.store(first->next_, std::memory_order_release);
     return first;
   }
-  // Gives back what Pop has answered.
-  void PushFront(BatchItem* item) {
-    item->next_ = first_.exchange(nullptr, std::memory_order_acquire);
-    first_.store(item, std::memory_order_release);
+  // Removes each item for which `take` answers true. The others keep their order.
+  template <class Take>
+  void TakeEach(Take take) {
+    BatchItem* first = first_.exchange(nullptr, std::memory_order_acquire);
+    for (BatchItem** place = &first; *place;) {
+      BatchItem* const item = *place;
+      BatchItem* const next = item->next_;
+      take(item) ? void(*place = next) : void(place = &item->next_);
+    }
+    first_.store(first, std::memory_order_release);
   }
   bool empty() const { return !first_.load(std::memory_order_relaxed); }
 

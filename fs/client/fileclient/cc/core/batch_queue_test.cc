@@ -111,18 +111,15 @@ TEST(Batch, GivesUpItsRestAtAnyTime) {
   Batch batch;
   queue.Take(&batch);
   EXPECT_EQ(batch.Pop(), &items[0]);
-  BatchItem* const next = batch.Pop();
-  batch.PushFront(next);
-  EXPECT_EQ(batch.Pop(), next);
+  batch.TakeEach([&](BatchItem* item) { return item == &items[2]; });
   Item later;
   later.name = "l";
   queue.Insert(&later, 1);
   EXPECT_EQ(queue.PutBack(&batch), 2);
   EXPECT_TRUE(batch.empty());
-  batch.PushFront(next);
-  EXPECT_EQ(Rest(&batch), "1") << "what was behind it has gone";
+  batch.TakeEach([](BatchItem*) { return ADD_FAILURE(), true; });
   EXPECT_EQ(queue.PutBack(&batch), 0);
-  EXPECT_EQ(TakeAll(&queue), "23 l");
+  EXPECT_EQ(TakeAll(&queue), "13 l");
 }
 
 }  // namespace

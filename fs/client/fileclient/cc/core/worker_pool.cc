@@ -453,12 +453,8 @@ void WorkerPool::ForgetLocked(Berths* slow) {
   --numSlow_;
 }
 
-WorkItem* WorkerPool::PopOfBatch() {
-  return thisWorker_ ? Pop(&thisWorker_->batch) : nullptr;
-}
-
-void WorkerPool::ReturnToBatch(WorkItem* item) {
-  thisWorker_->batch.PushFront(item);
+Batch& WorkerPool::BatchOfThisThread() {
+  return thisWorker_->batch;
 }
 
 bool WorkerPool::HasNext() {

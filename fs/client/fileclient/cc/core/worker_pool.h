@@ -156,14 +156,12 @@ class WorkerPool {
   static void GoOn(ServerName server);
   int numSlowServers() const { return numSlow_; }
 
-  // Call this in a running item of a batch. Answers the batch's next item if that could start now
-  // and `wanted` answers true for it. The caller then runs that item.
-  template <class Wanted>
-  static WorkItem* TakeNextIf(Wanted wanted) {
-    WorkItem* const next = PopOfBatch();
-    if (!next || wanted(next)) return next;
-    ReturnToBatch(next);
-    return nullptr;
+  // Call this in a running item of a batch. Calls `take` with each item of the batch that hasn't
+  // begun yet. If that answers true, the caller runs the item.
+  template <class Take>
+  static void TakeEach(Take take) {
+    BatchOfThisThread().TakeEach(
+        [&](BatchItem* item) { return take(static_cast<WorkItem*>(item)); });
   }
   // Call this in a running item. Whether further items of its batch wait for this worker.
   static bool HasNext();
@@ -201,8 +199,7 @@ class WorkerPool {
 
   static thread_local Worker* thisWorker_;  // null on other threads
   static WorkItem* Pop(Batch* batch) { return static_cast<WorkItem*>(batch->Pop()); }
-  static WorkItem* PopOfBatch();
-  static void ReturnToBatch(WorkItem* item);
+  static Batch& BatchOfThisThread();
 
   void Work(const Bell& bell);
   bool TakeLocked(Lock& lock, Worker* self);

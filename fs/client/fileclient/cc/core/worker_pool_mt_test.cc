@@ -620,8 +620,12 @@ TEST_F(WorkerPoolTest, TheRestOfAnOverdueBatchGoesToOthers) {
     pool.Enq(On(i < 0 ? Hung : Well,
                 [&, i] {
                   if (i >= 0) return inOrder(i);
-                  WorkItem* const next = WorkerPool::TakeNextIf([](WorkItem*) { return true; });
-                  EXPECT_EQ(WorkerPool::TakeNextIf([](WorkItem*) { return false; }), nullptr);
+                  WorkItem* next = nullptr;
+                  WorkerPool::TakeEach([&](WorkItem* item) {
+                    if (next) return false;
+                    next = item;
+                    return true;
+                  });
                   next->Run(nullptr);
                   started.count_down();
                   go.wait();
@@ -648,7 +652,7 @@ TEST_F(WorkerPoolTest, AnItemThatHangsAfterALookAtTheNextIsReplaced) {
   };
   pool.Enq(On(NoServer,
               [&] {
-                WorkerPool::TakeNextIf([&](WorkItem*) { return pass(200), false; });
+                WorkerPool::TakeEach([&](WorkItem*) { return pass(200), false; });
                 hangs.count_down();
                 go.wait();
               }),

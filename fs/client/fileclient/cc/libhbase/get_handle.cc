@@ -15,14 +15,15 @@ VoduZOGetHandle::VoduZOGetHandle(std::string_view rowKey) : RowOpHandle(VDB_OPER
   vorlGet.rc.setMaxVersions = true;
 }
 
-// Takes the gets that follow this one in the worker's batch, too: to sort many at once takes fewer
-// locks.
+// Takes all gets of the worker's batch: the more are sorted at once, the more share a request.
 void VoduZOGetHandle::doWork() {
-  const auto isGet = [](WorkItem* item) { return dynamic_cast<VoduZOGetHandle*>(item) != nullptr; };
   GetGroup::Gets gets;
-  for (WorkItem* next = this; next; next = WorkerPool::TakeNextIf(isGet)) {
-    gets.PushBack(static_cast<VoduZOGetHandle*>(next));
-  }
+  gets.PushBack(this);
+  WorkerPool::TakeEach([&](WorkItem* item) {
+    auto* const get = dynamic_cast<VoduZOGetHandle*>(item);
+    if (get) gets.PushBack(get);
+    return get != nullptr;
+  });
   GetGroup::Sort(&gets);
 }
 
