@@ -469,7 +469,7 @@ bool PutBuffers::JoinLocked(DbClntPutBuffer* buffer) {
 }
 
 void PutBuffers::NoteStart(DbClntPutBuffer* buffer) {
-  const Lock lock = LockSoon(&mtx_);
+  const Lock lock(mtx_);
   const auto place = joinable_.find(TermsOf(*buffer));
   if (place != joinable_.end() && place->second == buffer) joinable_.erase(place);
   UncountBehindLocked(buffer);
@@ -705,7 +705,7 @@ void PutBuffers::HandOverOlderThan(uint64_t millis) {
 
 void PutBuffers::NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err) {
   WorkerPool::Waker waker;  // for the followers, whose workers will need the lock
-  const Lock lock = LockSoon(&mtx_);
+  const Lock lock(mtx_);
   for (DbClntPutBuffer* buffer : buffers) NoteAnswerLocked(buffer, err, &waker);
   // An answer makes room for the rows of one more buffer, which one writer fills. If all writers
   // were woken each time, they would share that room, and soon wait again.
@@ -744,7 +744,7 @@ void PutBuffers::MarkPutBufferClean(std::span<DbClntPutBuffer* const> buffers) {
   Inode* const table = table_;
   {
     ByAge done;  // keeps them until their threads are woken
-    Lock lock = LockSoon(&mtx_);
+    Lock lock(mtx_);
     for (DbClntPutBuffer* each : buffers) {
       const Buffer& buffer = done.insert(inFlight_.extract(each->number)).position->second;
       buffer->state = DbClntPutBuffer::Done;
