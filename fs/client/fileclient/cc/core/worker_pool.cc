@@ -468,9 +468,11 @@ void WorkerPool::EnqPart(WorkItem* part) {
   Waker waker;
   std::lock_guard lock(pool->mtx_);
   Berths* const slow = pool->FindLocked(server);
-  pool->InsertLocked(slow ? slow : &pool->common_, thisWorker_->lane, part);
+  Berths* const home = slow ? slow : &pool->common_;
+  pool->InsertLocked(home, thisWorker_->lane, part);
   if (pool->options_.numQueued) ++pool->options_.numQueued();
-  if (HasNext()) pool->FindWorkerLocked(&waker);
+  // Only a berth that this worker gives back itself is certainly free for the part.
+  if (HasNext() || thisWorker_->berths != home) pool->FindWorkerLocked(&waker);
 }
 
 void WorkerPool::Watch() {

@@ -167,7 +167,7 @@ class WorkerPool {
   static bool HasNext();
   // Call this at the end of an item that has found out of which parts it consists. Each part is an
   // item that names its own server. It starts before all that is queued. If the batch has no next
-  // item, this wakes no other worker, for the calling one looks into the queue at once.
+  // item, this usually wakes no other worker, for the calling one looks into the queue at once.
   static void EnqPart(WorkItem* part);
 
  private:

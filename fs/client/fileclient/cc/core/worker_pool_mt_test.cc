@@ -681,6 +681,34 @@ TEST_F(WorkerPoolTest, PartsOfAnItemRunSideBySide) {
   all.wait();
 }
 
+// Meanwhile the calling worker's berth has gone to an item that hangs, so it can't run the part.
+TEST_F(WorkerPoolTest, APartOfAnOverdueItemDoesntWaitForAHungServer) {
+  std::latch began(1), ends(1), done(1);
+  WorkerPool pool({.batch = 100, .replacesBlocked = false});
+  pool.Start(1, Stack);
+  pool.Enq(On(NoServer,
+              [&] {
+                began.count_down();
+                ends.wait();
+                WorkerPool::EnqPart(On(Well, [&] { done.count_down(); }));
+              }),
+           0);
+  began.wait();
+  pool.Enq(On(Hung,
+              [&] {
+                hanging++;
+                go.wait();
+              }),
+           0);
+  clock.Advance(WorkerPool::OverdueMillis);
+  Until([&] { return hanging == 1; });
+  clock.Advance(WorkerPool::OverdueMillis);
+  std::this_thread::sleep_for(std::chrono::milliseconds(5));  // until the watcher sleeps
+  ends.count_down();
+  done.wait();
+  go.count_down();
+}
+
 TEST_F(WorkerPoolTest, APartTakesThePlaceOfTheWhole) {
   std::string order;
   {
