@@ -97,8 +97,10 @@ void GetGroup::TakeFrom(Gets* gets) {
 }
 
 // Hands the gets over to a group that waits already, and answers true. If there is none with room
-// for them, later gets may join this one.
+// for them, later gets may join this one. Gets of unknown tablets join none: they may need a
+// look-up each, and those of a group follow one another.
 bool GetGroup::JoinAnother() {
+  if (!tablet_) return false;
   const std::lock_guard lock(waitingMtx);
   GetGroup** const place = PlaceLocked();
   GetGroup* const other = *place;
@@ -138,15 +140,23 @@ void GetGroup::doWork() {
 }
 
 // Looks up the tablet of the first get, and sorts all gets anew. At least the first one has a known
-// tablet then, even if that is forgotten again at once. Otherwise the look-ups might never end.
+// tablet then, even if that is forgotten again at once. Otherwise the look-ups might never end. The
+// gets of other tablets may need further look-ups. So these are sorted in two halves, which two
+// workers can take.
 int GetGroup::FindTablet() {
   const ConnectionUser user(*first_.vdbInode->connection);
   if (user.error()) return user.error();
   TabletRef tablet;
   if (const int err = tablets().GetTabletEntry(first_.key(), &tablet)) return std::abs(err);
-  Gets gets;
+  Gets gets, half;
   gets.TakeFront(&gets_);
-  Sort(&gets, std::move(tablet));
+  bool isOdd = false;
+  for (VoduZOGetHandle *get = gets.Front(), *next; get; get = next) {
+    next = gets.Next(get);
+    if (tablet->Holds(get->key()) || (isOdd = !isOdd)) half.PushBack(get);
+  }
+  Sort(&half, std::move(tablet));
+  Sort(&gets);
   return 0;
 }
 

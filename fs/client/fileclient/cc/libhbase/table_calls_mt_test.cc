@@ -414,7 +414,7 @@ TEST_F(TableCalls, AFamilysNameStaysWithItsTable) {
 
 TEST_F(TableCalls, QueuedGetsOfATabletShareACall) {
   tables_.Split(fid_, "k5");
-  EXPECT_EQ(Get("k"), "");  // opens the table
+  for (const char* key : {"k", "k5"}) EXPECT_EQ(Get(key), "");  // looks up both tablets
   for (const bool oneIsBad : {false, true}) {
     std::vector<std::string> keys;
     for (int i = 0; i < 60; ++i) keys.push_back("k" + std::to_string(i % 10) + std::to_string(i));
@@ -464,6 +464,28 @@ TEST_F(TableCalls, GetsForTwoTablesInTurnShareACallForEach) {
     hb_get_destroy(answer.handle);
   }
   EXPECT_EQ(Calls(GetProc) - calls, 2);
+}
+
+TEST_F(TableCalls, TabletsAreLookedUpSideBySide) {
+  for (char key = 'a'; key <= 'z'; ++key) tables_.Split(fid_, std::string(1, key));
+  EXPECT_EQ(Get("0"), "");  // opens the table
+  int server = 0;
+  while (!cluster_.IsMaster(fid_.cid(), server)) ++server;
+  Inject(TabletLookupProc, {.times = 1000, .delayMillis = standin::Fault::Long});
+  std::vector<hb_get_t> gets;
+  {
+    const HeldWorkers held;
+    for (char key = 'a'; key <= 'z'; ++key) SendGet(gets.emplace_back(NewGet(std::string(1, key))));
+  }
+  EXPECT_TRUE(cluster_.server(server).WaitForDelayed(1));
+  EndDelays();
+  EXPECT_TRUE(cluster_.server(server).WaitForDelayed(2));
+  Heal();
+  EndDelays();
+  for (const hb_get_t get : gets) {
+    EXPECT_EQ(inbox_.Take().err, 0);
+    hb_get_destroy(get);
+  }
 }
 
 // Otherwise the gets might be sorted again and again, and never go out.
