@@ -98,6 +98,26 @@ TEST_F(TableTest, RowsThatShareARequestAreStoredWhicheverAllocationFails) {
   }
 }
 
+TEST_F(TableTest, APutThatItsThreadSendsWithoutMemoryFailsAlone) {
+  const standin::TableOptions options = {.families = {{"f"}}};
+  Inode* const table = MakeTable("/t", options);
+  for (int allocation = 0, left = -1; left < 0; ++allocation) {
+    const std::string value = std::to_string(allocation);
+    std::vector<ApiCommonPut*> rows = {new TestRow("a", {.value = value})};
+    allocationsLeft = allocation;
+    const int err = apiCommonPutOrDelete(rows, table, nullptr, /*shouldFlush=*/true,
+                                         /*shouldBlock=*/true, /*isRowMut=*/false);
+    left = std::exchange(allocationsLeft, -1);
+    ASSERT_EQ(err ? ENOMEM : 0, std::abs(err)) << allocation;
+    delete rows[0];
+    ASSERT_EQ(0, apiCommonFlushPuts(nullptr, table)) << allocation;
+    ASSERT_EQ(0, TestRow::references) << allocation;
+    ASSERT_EQ(0, TestRow::alive) << allocation;
+    if (err) continue;
+    ASSERT_EQ(value, servers_.GetCell(FidOf(table), "a", "f", "q")) << allocation;
+  }
+}
+
 // Two users put rows into the same range, and use each other's keys. They also fill buffers whose
 // keys are just being sent.
 TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
@@ -132,7 +152,9 @@ TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
       const std::string value = std::to_string(++writes) + std::string(step.size, '.');
       std::vector<ApiCommonPut*> rows;
       for (int i = 0; i <= 2 * step.isRowMut; ++i) {
-        rows.push_back(&puts.emplace_back(step.key, "q", value).put);
+        // A waiting thread would send a synchronous row itself, and find no memory for that.
+        const char type = step.block ? ApiCommonPut::AsyncPut : ApiCommonPut::SyncPut;
+        rows.push_back(&puts.emplace_back(step.key, "q", value, type).put);
       }
       const ThreadIdentity user(TestUser(54'000 + step.uid));
       allocationsLeft = left;
