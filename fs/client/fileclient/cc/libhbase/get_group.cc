@@ -82,7 +82,7 @@ void GetGroup::Sort(Gets* gets, TabletRef firstTablet) {
 
 // Takes the first get, and all that can travel with it.
 void GetGroup::TakeFrom(Gets* gets) {
-  const auto isInTablet = [this](const VoduZOGetHandle& get) {
+  const auto isInTablet = [this](VoduZOGetHandle& get) {
     return tablet_ ? tablet_->Holds(get.key()) : !tablets().FindCached(get.key());
   };
   numGets_ = 0;

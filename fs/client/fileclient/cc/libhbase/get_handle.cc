@@ -1,5 +1,8 @@
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
 
+#include <bitset>
+#include <functional>
+
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -15,14 +18,21 @@ VoduZOGetHandle::VoduZOGetHandle(std::string_view rowKey) : RowOpHandle(VDB_OPER
   vorlGet.rc.setMaxVersions = true;
 }
 
-// Takes all gets of the worker's batch: the more are sorted at once, the more share a request.
+// Takes the gets of the worker's batch: the more are sorted at once, the more share a request. But
+// a get doesn't overtake a mutation of its row. Programs that wait for neither expect to read what
+// they have just put.
 void VoduZOGetHandle::doWork() {
   GetGroup::Gets gets;
   gets.PushBack(this);
+  std::bitset<1024> changed;  // by the hashes of their keys, the rows of the mutations
   WorkerPool::TakeEach([&](WorkItem* item) {
-    auto* const get = dynamic_cast<VoduZOGetHandle*>(item);
-    if (get) gets.PushBack(get);
-    return get != nullptr;
+    auto* const op = dynamic_cast<RowOpHandle*>(item);
+    if (!op) return false;
+    const size_t row = std::hash<std::string_view>()(op->key()) % changed.size();
+    if (!Is(*op)) changed.set(row);
+    if (changed[row]) return false;
+    gets.PushBack(static_cast<VoduZOGetHandle*>(op));
+    return true;
   });
   GetGroup::Sort(&gets);
 }

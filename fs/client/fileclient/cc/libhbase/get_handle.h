@@ -16,6 +16,7 @@ class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup> {
   void doWork() override;
 
   std::string_view tableName() override { return vorlGet.tableName; }
+  std::string_view key() override { return vorlGet.rowKey.view(); }
   VorlCRowConstraint& rc() override { return vorlGet.rc; }
 
   VorlCGet vorlGet;
@@ -23,7 +24,6 @@ class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup> {
  private:
   friend class GetGroup;
 
-  std::string_view key() const { return vorlGet.rowKey.view(); }
   void TakeRow(const std::shared_ptr<Arena>& reply, VorlCResult::FamilyNames* names);
   void Fail(int err);
   void RetryOrComplete();

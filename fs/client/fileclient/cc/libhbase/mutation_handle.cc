@@ -59,19 +59,21 @@ void VoduZOMutationHandle::ResetForRun() {
   flushDone = false;
 }
 
+std::string_view VoduZOMutationHandle::key() {
+  return mutType == Type::INCREMENT ? static_cast<VorlCIncrement*>(vorlMut)->rowKey.view()
+                                    : put().key.view();
+}
+
 // A put or delete only goes into its table's buffers. For that its worker waits at most for room
 // there, or for a look-up of the row's tablet. While no server is slow, the pool needn't know which
 // of the two it is, and ServerOfAll() stands for both.
 ServerName VoduZOMutationHandle::Server() {
   if (flushDone) return NoServer;
   TableState& table = vdbInode->inode->table();
-  const std::string_view key = mutType == Type::INCREMENT
-                                   ? static_cast<VorlCIncrement*>(vorlMut)->rowKey.view()
-                                   : put().key.view();
-  if (!IsPutOrDelete()) return table.tablets().ServerOf(key);
+  if (!IsPutOrDelete()) return table.tablets().ServerOf(key());
   if (VorlThreadPool::Normal().numSlowServers() == 0) return table.puts().ServerOfAll();
-  return table.tablets().FindCached(key) ? table.puts().ServerOfPut(key)
-                                         : table.tablets().ServerOf(key);
+  return table.tablets().FindCached(key()) ? table.puts().ServerOfPut(key())
+                                           : table.tablets().ServerOf(key());
 }
 
 void VoduZOMutationHandle::doWork() {

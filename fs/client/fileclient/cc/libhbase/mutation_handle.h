@@ -26,6 +26,7 @@ class VoduZOMutationHandle final : public RowOpHandle {
   void doWork() override;
 
   std::string_view tableName() override { return vorlMut->tableName; }
+  std::string_view key() override;
   VorlCRowConstraint& rc() override { return vorlMut->rc; }
   bool IsPutOrDelete() const {
     return mutType == VDB_MUTATION_TYPE::PUT || mutType == VDB_MUTATION_TYPE::DELETEX;

@@ -67,6 +67,7 @@ class RowOpHandle : public VoduZOOpHandle {
   int Send(VoduZOClientHandle* client, Callback callback, void* context);
 
   virtual std::string_view tableName() = 0;
+  virtual std::string_view key() = 0;
   virtual VorlCRowConstraint& rc() = 0;
 
  protected:

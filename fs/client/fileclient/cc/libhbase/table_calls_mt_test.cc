@@ -444,6 +444,24 @@ TEST_F(TableCalls, QueuedGetsOfATabletShareACall) {
   }
 }
 
+TEST_F(TableCalls, AGetReadsWhatWasPutJustBeforeIt) {
+  EXPECT_EQ(Get("other"), "");  // opens the table
+  const hb_get_t other = NewGet("other"), get = NewGet("r");
+  const hb_put_t put = NewPut("r", "v", /*bufferable=*/false);
+  {
+    const HeldWorkers held;
+    SendGet(other);
+    Send(put);
+    SendGet(get);
+  }
+  for (int i = 0; i < 3; ++i) {
+    const Inbox::Answer answer = inbox_.Take();
+    EXPECT_EQ(Consume(answer), answer.handle == get ? "r f:q=v" : "");
+  }
+  for (const hb_get_t each : {other, get}) hb_get_destroy(each);
+  hb_mutation_destroy(put);
+}
+
 TEST_F(TableCalls, GetsForTwoTablesInTurnShareACallForEach) {
   tables_.PutCell(fid_, "r", "f", "q", "first");
   tables_.PutCell(MakeTable(table_ + "2"), "r", "f", "q", "second");
