@@ -278,6 +278,7 @@ TEST_F(Get, SeesBufferedPutsIfItAsksTo) {
       EXPECT_EQ(0, read.Run(table_, multi, flush));
       EXPECT_THAT(read.rows, ElementsAre(flush ? "f:q=v" : ""));
     }
+    EXPECT_EQ(0, apiCommonFlushPuts(nullptr, table_));  // The row must outlive its callback.
   }
 }
 
