@@ -730,7 +730,7 @@ TEST(SharedRequests, ArentSharedFates) {
 TEST(SharedRequests, AreOverBeforeTheFirstCallback) {
   const std::vector<const char*> orders[] = {{"a", "odd", "z"}, {"odd", "a", "z"}};
   for (const auto& keys : orders) {
-    Crowd crowd(Send);
+    Crowd crowd(How::Send);
     crowd.rowStatus_ = EACCES;
     for (const char* key : keys) {
       crowd.Add(key, {.done = [&](int err) { EXPECT_TRUE(err || crowd.Flush() == 0); }});
@@ -745,7 +745,7 @@ TEST(SharedRequests, AreOverBeforeTheFirstCallback) {
 // The buffers of a call with many rows start one after the other, so no other row may wait for
 // them.
 TEST(SharedRequests, AreForOneUserAndOneTablet) {
-  Crowd crowd(SendAndWait, TwoTablets);
+  Crowd crowd(How::SendAndWait, TwoTablets);
   crowd.Add("a");
   auto larger = std::async(std::launch::async, [&] {
     const ThreadIdentity as(TestUser(1002));
@@ -766,7 +766,7 @@ TEST(SharedRequests, AreForOneUserAndOneTablet) {
 
 // Rows that wait for a worker must not displace each other.
 TEST(SharedRequests, WaitForEachTabletAndUserAtOnce) {
-  Crowd crowd(Send, {.families = {{"f"}}, .splitKeys = {"b", "c"}});
+  Crowd crowd(How::Send, {.families = {{"f"}}, .splitKeys = {"b", "c"}});
   crowd.Add("b0", {.claimedSize = 128 << 10});
   for (const char* key : {"a1", "b1", "c1", "a2", "b2", "c2"}) {
     for (const uid_t uid : {1001, 1002}) crowd.Add(key + std::to_string(uid), {}, uid);
@@ -782,7 +782,7 @@ TEST(SharedRequests, WaitForEachTabletAndUserAtOnce) {
 
 // In company, these rows would make others wait for a callback, or for the turns of another thread.
 TEST(SharedRequests, LeaveOutWhatOthersWouldWaitFor) {
-  Crowd crowd(Send);
+  Crowd crowd(How::Send);
   crowd.Add("a");
   crowd.Put("long", Send, {.type = Async});
   crowd.Add("b");
@@ -820,7 +820,7 @@ TEST(SharedRequests, LeaveOutCalledBackRowsThatAreRead) {
 // A program may send rows without a pause. Those that have joined others wait without a place in
 // the writer pool's queue, and must not fill the memory.
 TEST(SharedRequests, HoldUpWritersToTheirServerIfTooManyWait) {
-  Crowd crowd(Send, TwoTablets);
+  Crowd crowd(How::Send, TwoTablets);
   crowd.Add("a");
   std::atomic<int> taken = 0;
   std::thread writer([&] {
@@ -839,7 +839,7 @@ TEST(SharedRequests, HoldUpWritersToTheirServerIfTooManyWait) {
 }
 
 TEST(SharedRequests, TakeNothingFromWhatTheirUserHasBuffered) {
-  Crowd crowd(SendAndWait);
+  Crowd crowd(How::SendAndWait);
   crowd.Add("a");
   {
     const ThreadIdentity as(TestUser(1001));
@@ -854,7 +854,7 @@ TEST(SharedRequests, TakeNothingFromWhatTheirUserHasBuffered) {
 }
 
 TEST(SharedRequests, AreForOneGrant) {
-  Crowd crowd(SendAndWait);
+  Crowd crowd(How::SendAndWait);
   crowd.Add("a");
   std::future<int> puts[2];
   for (int i = 0; i < 2; ++i) {
