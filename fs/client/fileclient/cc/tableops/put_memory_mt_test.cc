@@ -162,10 +162,6 @@ TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
           apiCommonPutOrDelete(rows, table, nullptr, step.flush, step.block, step.isRowMut);
       left = std::exchange(allocationsLeft, -1);
       ASSERT_EQ(err ? ENOMEM : 0, err) << allocation;
-      if (err && step.block && !rows[0]) {
-        expected.erase(step.key);  // This thread has sent the row itself, perhaps with success.
-        continue;
-      }
       for (const ApiCommonPut* row : rows) ASSERT_EQ(err != 0, row != nullptr) << allocation;
       err ? void(++refused) : void(expected[step.key] = value);
     }
