@@ -490,19 +490,19 @@ TEST_F(TableCalls, TabletsAreLookedUpSideBySide) {
   int server = 0;
   while (!cluster_.IsMaster(fid_.cid(), server)) ++server;
   Inject(TabletLookupProc, {.times = 1000, .delayMillis = standin::Fault::Long});
-  std::vector<hb_get_t> gets;
   {
     const HeldWorkers held;
-    for (char key = 'a'; key <= 'z'; ++key) SendGet(gets.emplace_back(NewGet(std::string(1, key))));
+    for (char key = 'a'; key <= 'z'; ++key) SendGet(NewGet(std::string(1, key)));
   }
   EXPECT_TRUE(cluster_.server(server).WaitForDelayed(1));
   EndDelays();
   EXPECT_TRUE(cluster_.server(server).WaitForDelayed(2));
   Heal();
   EndDelays();
-  for (const hb_get_t get : gets) {
-    EXPECT_EQ(inbox_.Take().err, 0);
-    hb_get_destroy(get);
+  for (char key = 'a'; key <= 'z'; ++key) {
+    const Inbox::Answer answer = inbox_.Take();
+    EXPECT_EQ(answer.err, 0);
+    hb_get_destroy(answer.handle);
   }
 }
 
