@@ -557,7 +557,9 @@ TEST(Triggers, APutThatWaitsDoesntWaitForAllThatItsThreadHasSent) {
 }
 
 TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
-  const auto read = [](PutBuffers& puts, const char* key) { puts.BeginFlushOf(key); };
+  const auto read = [](PutBuffers& puts, const char* key) {
+    puts.BeginFlushOf(key, puts.LockForPuts());
+  };
   const auto scan = [](PutBuffers& puts, const char* key) { puts.DrainPutBuffers(key, "l"); };
   const struct {
     const char* what;
@@ -810,7 +812,7 @@ TEST(SharedRequests, LeaveOutCalledBackRowsThatAreRead) {
     for (const char* key : {"a", "b", "c"}) {
       rig.Put(key, Send, {.type = Async, .hasBriefCallBack = true});
     }
-    if (isRead) rig.puts().BeginFlushOf("b");
+    if (isRead) rig.puts().BeginFlushOf("b", rig.puts().LockForPuts());
     older.Open();
     EXPECT_EQ(0, rig.Flush());
     EXPECT_EQ(isRead ? 3u : 2u, recorder.puts().size());

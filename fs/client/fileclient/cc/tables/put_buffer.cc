@@ -453,8 +453,9 @@ void DbClntPutBuffer::SendWithRiders(JNIEnv* env) {
     flush.HasStored(i) ? stored.push_back(buffer) : sendAlone(buffer);
   }
   if (stored.empty()) return;
-  for (DbClntPutBuffer* buffer : stored)
+  for (DbClntPutBuffer* buffer : stored) {
     completions.emplace_back(buffer->rows, /*isGateway=*/false);
+  }
   puts->NoteAnswer(stored, 0);
   for (size_t i = 0; i < stored.size(); ++i) completions[i].CallBack(stored[i]->writer, 0);
   if (flush.schemaIsOld()) CodeOf([&] { return puts->table()->table().UpdateSchema(), 0; });

@@ -96,8 +96,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   // Whether this buffer and others may share a request. Its only row is then all that a call has
   // put, and nothing else can fail or hold up the rows of the others.
   bool mayJoin = false;
-  // By the thread that waits for its only row, and not by the writer pool. The row doesn't call
-  // Java, so that thread needs no Java environment.
+  // The thread that waits for this buffer's only row sends it, and not the writer pool. The row
+  // doesn't call Java, so that thread needs no Java environment.
   bool isSentByCaller = false;
   // The first buffer that has joined this one, or the next one that has joined the same buffer.
   DbClntPutBuffer* rider = nullptr;

@@ -129,6 +129,8 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   const Buffer* const buffer =
       GetPutBuffer(wanted, call, flushLocked ? *flushLocked : own, std::move(fresh), &err);
   if (!buffer) return err;
+  // If the call doesn't wait for this row, the table may be gone once the row is answered. So the
+  // call doesn't note the buffer, and doesn't come back to flush it.
   PutCall* const flushes = leaves && !call->blocks ? nullptr : call;
   MakeRoomLocked(*buffer, {&row, 1}, flushes);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, flushes);
@@ -197,10 +199,9 @@ const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, const P
   }
   // A thread that waits for each of its buffers can't fill the writer pool's queue.
   const bool needsRoom = !call || !call->blocks || !call->buffers.empty();
-  if (const ServerName server = needsRoom ? fresh->Server() : NoServer;
-      needsRoom && !HasRoomLocked(server)) {
+  if (needsRoom && !HasRoomLocked(fresh->Server())) {
     lock.unlock();
-    AwaitRoomAt(server);
+    AwaitRoomAt(fresh->Server());
     lock.lock();
   }
   // Another thread may have been faster.

@@ -98,9 +98,7 @@ class PutBuffers {
   // other keys are only sent if they share a buffer with one of these, or would wait for long.
   void FlushRange(std::string_view key);
   // The same, but doesn't wait. False if there is nothing to wait for. In a stream this does
-  // nothing, and answers true.
-  bool BeginFlushOf(std::string_view key) { return BeginFlushOf(key, LockForPuts()); }
-  // For many keys one after the other: pass LockForPuts() to each call.
+  // nothing, and answers true. `locked` comes from LockForPuts(), and is good for many keys.
   bool BeginFlushOf(std::string_view key, const Lock& locked);
   // Sends all rows, and waits for those that may have a key in [start, end). An empty `end` is the
   // end of the table. Doesn't take the table's sticky error, which is for the next put or flush.
