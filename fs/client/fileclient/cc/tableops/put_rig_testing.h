@@ -59,6 +59,11 @@ class Told {
     return list_;
   }
   List Now() { return Once(0); }
+  List First(size_t count) {
+    List list = Once(count);
+    list.resize(count);
+    return list;
+  }
 
  private:
   std::mutex mtx_;

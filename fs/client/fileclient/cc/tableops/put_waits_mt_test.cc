@@ -20,7 +20,9 @@ namespace {
 
 using namespace std::chrono_literals;
 using enum PutRig::How;
+using testing::Contains;
 using testing::ElementsAre;
+using testing::IsSupersetOf;
 using testing::Pair;
 using Rows = PutRig::Rows;
 
@@ -28,6 +30,15 @@ constexpr char Async = ApiCommonPut::AsyncPut;
 // How long a test waits for a thread to do something wrong. On a slow machine this may be too short
 // to see a fault, but a correct thread never fails the test.
 constexpr auto AWhile = 50ms;
+
+// Keeps one of the writer pool's two threads busy, so that rows leave one after the other.
+struct OneFreeWriter {
+  OneFreeWriter() { gate.WaitForArrivals(1); }
+  ~OneFreeWriter() { gate.Open(); }
+
+  Gate gate;
+  const PoolWork work{[this] { gate.Pass(); }};
+};
 
 TEST(Order, OnlyBuffersWithACommonKeyWaitForEachOther) {
   struct Case {
@@ -166,6 +177,27 @@ TEST(Order, AnAnswerWakesOnlyTheThreadsThatWaitForIt) {
   EXPECT_LT(wakes, Others / 2);
 }
 
+// One thread reads many rows that wait for older ones. Another thread reads only the last of them.
+TEST(Order, ARowLeavesInTheTurnOfItsLatestReader) {
+  PutRig rig;
+  const OneFreeWriter writer;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (number == 0) server.Pass();
+  });
+  Rows older;
+  for (int i = 100; i < 200; ++i) older.push_back(new TestRow(std::to_string(i)));
+  rig.Put(older, Send);
+  const auto read = [&](const std::string& key) {
+    rig.puts().BeginFlushOf(key, rig.puts().LockForPuts());
+  };
+  for (int i = 100; i < 200; ++i) rig.Put(Rows{rig.Telling(std::to_string(i))}, Send);
+  for (int i = 100; i < 200; ++i) read(std::to_string(i));
+  std::thread(read, "199").join();
+  server.Open();
+  EXPECT_THAT(rig.told_.First(10), Contains(Pair("199", 0)));
+}
+
 // Many rows wait for a server here. Callers that put more rows for it must wait, or the number of
 // waiting rows would have no limit but their bytes.
 TEST(Order, WritersToTheirServerWaitForThoseThatWait) {
@@ -254,16 +286,37 @@ TEST(Feeds, OneBufferAtATimeButFeedsSideBySide) {
                                            Pair("a:2", EPERM), Pair("a:3", 0)));
 }
 
+// While a callback waits for rows, no buffer waits for callbacks. Afterwards, all do so again.
 TEST(Feeds, TheNextBufferWaitsForTheCallbacksOfTheLast) {
-  PutRig rig(Stream());
-  Gate callback;
-  rig.Put("a:1", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
-  callback.WaitForArrivals(1);
-  rig.Put("a:2", Send);
-  std::this_thread::sleep_for(AWhile);
-  EXPECT_EQ(1, rig.TableCalls(PutProc));
-  callback.Open();
-  EXPECT_EQ(0, rig.Flush());
+  const struct {
+    const char* what;
+    bool ownWaits;
+    bool otherWaits;
+  } cases[] = {
+      {"no callback has waited for rows", false, false},
+      {"the last one has", true, false},
+      {"one of another feed has", false, true},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    PutRig rig(Stream());
+    Gate callback;
+    rig.Put("b:1", Send, {.type = Async, .done = [&](int) {
+                            if (c.otherWaits) rig.Put("b:2", SendAndWait);
+                          }});
+    EXPECT_EQ(0, rig.Flush());
+    rig.Put("a:1", Send, {.type = Async, .done = [&](int) {
+                            if (c.ownWaits) rig.Put("a:2", SendAndWait);
+                            callback.Pass();
+                          }});
+    callback.WaitForArrivals(1);
+    const int sent = rig.TableCalls(PutProc);
+    rig.Put("a:3", Send);
+    std::this_thread::sleep_for(AWhile);
+    EXPECT_EQ(sent, rig.TableCalls(PutProc));
+    callback.Open();
+    EXPECT_EQ(0, rig.Flush());
+  }
 }
 
 TEST(Feeds, AreOnlyInStreams) {
@@ -281,6 +334,40 @@ TEST(Feeds, AYoungerBufferTakesTheOlderOnesAlong) {
   const ThreadIdentity other(TestUser(1234));
   EXPECT_EQ(0, rig.Put("a:2", SendAndWait));
   EXPECT_EQ("a:1 a:2", recorder.Keys());
+}
+
+TEST(Feeds, AnAwaitedMessageTakesTheOlderOnesIntoItsTurn) {
+  PutRig rig(Stream());
+  const OneFreeWriter writer;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (number == 0) server.Pass();
+  });
+  rig.Put("a:1", Send);
+  server.WaitForArrivals(1);
+  rig.Put(Rows{rig.Telling("a:2")}, Send);
+  for (int i = 0; i < 100; ++i) rig.Put(Rows{rig.Telling(std::to_string(i) + ":1")}, Send);
+  auto put = std::async(std::launch::async,
+                        [&] { return rig.Put(Rows{rig.Telling("a:3")}, SendAndWait); });
+  while (!rig.puts().ServerOfRange("a:3", "a:3")) std::this_thread::yield();
+  server.Open();
+  EXPECT_EQ(0, put.get());
+  EXPECT_THAT(rig.told_.First(10), IsSupersetOf({Pair("a:2", 0), Pair("a:3", 0)}));
+}
+
+// The writer pool has two threads, so c:1 and d:1 wait for one of them at the same time. The kept
+// messages wait for the flush.
+TEST(Feeds, TakeNoRowsAlongThatOnlyShareTheirTablet) {
+  PutRig rig(Stream());
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+  rig.Put("kept:1");
+  for (const char* key : {"a:1", "b:1", "c:1", "d:1"}) rig.Put(key, Send);
+  rig.Put("kept:2");
+  server.Open();
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_EQ(5u, recorder.puts().size());
+  EXPECT_THAT(recorder.Keys(), testing::HasSubstr("kept:1,kept:2"));
 }
 
 TEST(Feeds, AMessageJoinsNoRowsWithoutAFeed) {
