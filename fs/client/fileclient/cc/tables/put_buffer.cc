@@ -335,7 +335,9 @@ class Completion {
 }  // namespace
 
 DbClntPutBuffer::DbClntPutBuffer(PutBuffers* owner)
-    : owner(owner), writer(*owner->table()->table().client()) {}
+    : owner(owner), writer(*owner->table()->table().client()) {
+  flow = owner;
+}
 
 bool DbClntPutBuffer::shouldFlush(uint64_t needed, size_t descriptor, bool encodedElsewhere) const {
   if (!writer.IsCaller(*owner->table()->table().client())) return true;
@@ -386,6 +388,13 @@ void DbClntPutBuffer::FitRangeToRows() {
     endKey = std::move(end);
     return 0;
   });
+}
+
+void DbClntPutBuffer::MoveToThisThread(bool waits) {
+  if (state >= Leaving) return;
+  flow = WorkerPool::FlowOfThisThread(waits);
+  isAwaited = waits;
+  isIdle = false;
 }
 
 ServerName DbClntPutBuffer::Server() {

@@ -21,13 +21,14 @@ class PutBuffers;
 // only some of them.
 //
 // Shared by its table's PutBuffers, whose lock guards it, and by the threads that wait for it. From
-// HandedOver until Done, its rows belong to the thread that sends them. It pins its table until it
-// is Done.
+// Leaving until Done, its rows belong to the thread that sends them. It pins its table until it is
+// Done.
 struct DbClntPutBuffer final : WriteBuffer {
   enum State {
-    Live,        // takes rows
-    HandedOver,  // in the writer pool, or waits for older buffers
-    Answered,    // `flushError` is set; callbacks run
+    Live,      // takes rows
+    Behind,    // was handed over, and waits for older buffers
+    Leaving,   // the writer pool has it, it has joined another buffer, or its caller will send it
+    Answered,  // `flushError` is set; callbacks run
     Done,
   };
 
@@ -55,6 +56,9 @@ struct DbClntPutBuffer final : WriteBuffer {
   void AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits);
   // Narrows startKey and endKey to the keys that this buffer has. Without memory they stay wider.
   void FitRangeToRows();
+  // Lets the rows leave in the calling thread's turn, and not in their table's. Does nothing if
+  // they are Leaving already.
+  void MoveToThisThread(bool waits);
 
   void Run(JNIEnv** env) override;
   int FlushWrite(JNIEnv** env) override;
@@ -89,10 +93,7 @@ struct DbClntPutBuffer final : WriteBuffer {
   size_t descriptorBytes = 0;  // the most that the rows take of the request's message
 
   State state = Live;
-  // The flow of the thread that last asked for this buffer's rows, if any did before the writer
-  // pool got the buffer.
-  const void* waiter = nullptr;
-  bool isAwaited = false;  // the `waiter` waits for these rows
+  bool isAwaited = false;  // the thread whose `flow` this buffer belongs to waits for its rows
   // Whether this buffer and others may share a request. Its only row is then all that a call has
   // put, and nothing else can fail or hold up the rows of the others.
   bool mayJoin = false;
@@ -102,12 +103,11 @@ struct DbClntPutBuffer final : WriteBuffer {
   // The first buffer that has joined this one, or the next one that has joined the same buffer.
   DbClntPutBuffer* rider = nullptr;
   uint64_t sharedBytes = 0;  // of this buffer and those that have joined it
-  bool started = false;      // for a buffer of a feed: the writer pool has it
   bool isIndexed = false;    // liveKeys_ of its PutBuffers has its keys while this is Live
   // The younger buffers that wait until this one is answered, because they have a key in common
   // with it. Each has taken over one of its keys in keysUnderWay_, so this never outgrows `rows`.
   std::vector<DbClntPutBuffer*> followers;
-  int numBefore = 0;  // for how many older buffers this one waits
+  int numBefore = 0;  // for how many older buffers with its keys this one waits
   // How many buffers numBehind_ of its PutBuffers counts because of this one, and for which server:
   // this buffer while it waits for older ones, and later those that have joined it.
   int numCounted = 0;

@@ -138,10 +138,9 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
     DbClntPutBuffer& its = **buffer;
     its.mayJoin =
         its.rows.size() == 1 && its.feed.empty() && !its.isGateway && row->hasBriefCallBack();
-    its.isAwaited = call->blocks;
-    its.isSentByCaller = its.mayJoin && its.isAwaited && !row->isCalledBack() &&
+    its.isSentByCaller = its.mayJoin && call->blocks && !row->isCalledBack() &&
                          !keysUnderWay_.Find(wanted.keyHash) && inFlight_.size() < FewUnderWay;
-    HandOverLocked(*buffer, WorkerPool::FlowOfThisThread(call->blocks), &waker);
+    AskForLocked(*buffer, call->blocks, &waker);
   }
   TellIfSlow(timer, "PutRow", table_);
   return 0;
@@ -178,7 +177,7 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
                DescriptorSize(rows[i])},
               call);
   }
-  if (call && call->blocks) HandOverLocked(*buffer, WorkerPool::FlowOfThisThread());
+  if (call && call->blocks) AskForLocked(*buffer);
   return 0;
 }
 
@@ -427,8 +426,7 @@ void PutBuffers::UncountBehindLocked(DbClntPutBuffer* buffer) {
 }
 
 void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker) {
-  buffer->flow = buffer->waiter ? buffer->waiter : this;
-  buffer->isIdle &= !buffer->waiter;
+  buffer->state = DbClntPutBuffer::Leaving;
   if (buffer->isSentByCaller || JoinLocked(buffer)) return;
   WorkerPool::Waker own;
   g_WriteQueue.Enq(buffer, WriteQueue::Tables, waker ? waker : &own);
@@ -448,7 +446,8 @@ PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
 // waits for a row with a callback, that row leaves alone: otherwise the threads of other rows would
 // wait for this callback, too.
 bool PutBuffers::JoinLocked(DbClntPutBuffer* buffer) {
-  buffer->mayJoin &= !buffer->isAwaited || !buffer->rows[0].put->isCalledBack();
+  if (!buffer->mayJoin) return false;
+  buffer->mayJoin = !buffer->isAwaited || !buffer->rows[0].put->isCalledBack();
   if (!buffer->mayJoin) return false;
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
   buffer->sharedBytes = buffer->bytesUsed;
@@ -476,14 +475,24 @@ void PutBuffers::NoteStart(DbClntPutBuffer* buffer) {
   UncountBehindLocked(buffer);
 }
 
-// Hands over a live buffer, and the older ones of its feed before it. Only notes the `waiter` if
-// the buffer isn't live any more.
-void PutBuffers::HandOverLocked(Buffer buffer, const void* waiter, WorkerPool::Waker* waker) {
-  if (waiter) buffer->waiter = waiter;
+// Call this if the calling thread needs the rows of this buffer. They leave in its turn, and so do
+// the older rows of their feed. Rows that are Leaving already keep their turn.
+void PutBuffers::AskForLocked(const Buffer& buffer, bool waits, WorkerPool::Waker* waker) {
+  if (buffer->state >= DbClntPutBuffer::Leaving) return;
+  if (!buffer->feed.empty()) {
+    const std::deque<Buffer>& feed = feeds_[buffer->feed];
+    for (auto older = feed.begin(); *older != buffer; ++older) (*older)->MoveToThisThread(waits);
+  }
+  buffer->MoveToThisThread(waits);
+  HandOverLocked(buffer, waker);
+}
+
+// Hands over a buffer if it is live, and the older ones of its feed before it.
+void PutBuffers::HandOverLocked(Buffer buffer, WorkerPool::Waker* waker) {
   if (buffer->state != DbClntPutBuffer::Live) return;
   if (!buffer->feed.empty()) {
     const std::deque<Buffer>& feed = feeds_[buffer->feed];
-    for (auto older = feed.begin(); *older != buffer; ++older) HandOverLocked(*older, waiter);
+    for (auto older = feed.begin(); *older != buffer; ++older) HandOverLocked(*older);
   }
   GTRACE(Client, DEBUG, "Removing from putbufMap for table %s: startKey %s, endKey %s",
          table_->name(), Printable(buffer->startKey), Printable(buffer->endKey));
@@ -505,7 +514,7 @@ void PutBuffers::HandOverLocked(Buffer buffer, const void* waiter, WorkerPool::W
   liveBySize_[buffer->sizeClass].erase(buffer->inSizeClass);
   unflushedPutBytes_ -= buffer->bytesUsed;
   flushedPutBytes_ += buffer->bytesUsed;
-  buffer->state = DbClntPutBuffer::HandedOver;
+  buffer->state = DbClntPutBuffer::Behind;
   if (!buffer->feed.empty()) {
     StartFeedLocked(buffer->feed);
   } else if (buffer->numBefore > 0) {
@@ -522,19 +531,17 @@ void PutBuffers::HandOverLocked(Buffer buffer, const void* waiter, WorkerPool::W
 void PutBuffers::StartFeedLocked(const std::string& name) {
   for (const Buffer& buffer : feeds_[name]) {
     if (buffer->state == DbClntPutBuffer::Answered && waitingCallbacks_ > 0) continue;
-    if (buffer->state == DbClntPutBuffer::HandedOver && !std::exchange(buffer->started, true)) {
-      EnqueueLocked(buffer.get());
-    }
+    if (buffer->state == DbClntPutBuffer::Behind) EnqueueLocked(buffer.get());
     return;
   }
 }
 
 // HandOverLocked() may take older buffers along, but no younger ones. So `next` stays valid.
 template <class Condition>
-void PutBuffers::HandOverAllLocked(Condition condition, const void* waiter) {
+void PutBuffers::HandOverAllLocked(Condition condition, bool isAskedFor) {
   for (auto next = live_.begin(); next != live_.end();) {
     const Buffer& buffer = (next++)->second;
-    if (condition(*buffer)) HandOverLocked(buffer, waiter);
+    if (condition(*buffer)) isAskedFor ? AskForLocked(buffer) : HandOverLocked(buffer);
   }
 }
 
@@ -580,9 +587,7 @@ void PutBuffers::WaitForRange(Lock& lock, std::string_view start, std::string_vi
 
 int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
   Lock lock(mtx_);
-  for (const PutCall::Touched& touched : call.buffers) {
-    HandOverLocked(touched.buffer, WorkerPool::FlowOfThisThread(call.blocks));
-  }
+  for (const PutCall::Touched& touched : call.buffers) AskForLocked(touched.buffer, call.blocks);
   if (!call.blocks) return 0;
   if (const Buffer& first = call.buffers.front().buffer; first->isSentByCaller) {
     lock.unlock();
@@ -629,7 +634,7 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
     if (CodeOf([&] { return IndexLocked(*range), 0; })) {
       HandOverRangeLocked(key);  // there is no memory to find out which buffer has the key
     } else if (DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
-      HandOverLocked(live_.at(holder->number), WorkerPool::FlowOfThisThread());
+      AskForLocked(live_.at(holder->number));
     } else if (inFlight_.empty() ||
                Clock::Get().SteadyMillis() - range->front()->ctime >= BesideReadsMillis) {
       // Nobody waits for these rows here. But a program that reads and puts in turn may wait for
@@ -639,11 +644,9 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
   }
   DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);
   if (!latest) return nullptr;
-  if (latest->numBefore > 0) {
-    latest->waiter = WorkerPool::FlowOfThisThread();
-    latest->isAwaited = true;
-  }
-  return inFlight_.at(latest->number);
+  const Buffer& buffer = inFlight_.at(latest->number);
+  AskForLocked(buffer);
+  return buffer;
 }
 
 void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
@@ -651,7 +654,7 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
          table_->name(), inFlight_.size());
   const uint64_t last = numbers_;
-  HandOverAllLocked(MeetsRange(start, end), WorkerPool::FlowOfThisThread());
+  HandOverAllLocked(MeetsRange(start, end), /*isAskedFor=*/true);
   HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
   WaitForRange(lock, start, end, last);
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
@@ -684,9 +687,7 @@ int PutBuffers::FlushPutBuffers(uint64_t streamId) {
   const auto wereLive = std::find_if(buffers.begin(), buffers.end(), [](const Buffer& buffer) {
     return buffer->state == DbClntPutBuffer::Live;
   });
-  std::for_each(wereLive, buffers.end(), [this](const Buffer& buffer) {
-    HandOverLocked(buffer, WorkerPool::FlowOfThisThread());
-  });
+  std::for_each(wereLive, buffers.end(), [this](const Buffer& buffer) { AskForLocked(buffer); });
   WaitFor(lock, buffers);
   const auto failed = std::find_if(wereLive, buffers.end(),
                                    [](const Buffer& buffer) { return buffer->flushError; });

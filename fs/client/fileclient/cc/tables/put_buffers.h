@@ -164,12 +164,12 @@ class PutBuffers {
   void NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker);
   void EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker = nullptr);
 
-  void HandOverLocked(Buffer buffer, const void* waiter = nullptr,
-                      WorkerPool::Waker* waker = nullptr);
+  void AskForLocked(const Buffer& buffer, bool waits = true, WorkerPool::Waker* waker = nullptr);
+  void HandOverLocked(Buffer buffer, WorkerPool::Waker* waker = nullptr);
   void HandOverRangeLocked(std::string_view key);
   Buffer HandOverKeyLocked(std::string_view key);
   template <class Condition>
-  void HandOverAllLocked(Condition condition, const void* waiter = nullptr);
+  void HandOverAllLocked(Condition condition, bool isAskedFor = false);
   void StartFeedLocked(const std::string& feed);
   template <class Condition>
   void Wait(Lock& lock, std::condition_variable* changed, Condition done);
@@ -204,6 +204,7 @@ class PutBuffers {
   int waitingCallbacks_ = 0;
   // The buffers in the writer pool's queue that others may join. What they must have in common: the
   // tablet, the user, and the flow. For rows for which threads wait, null stands for all flows.
+  // These buffers are Leaving, so what TermsOf() answers for them stays the same.
   using Terms = std::tuple<const TabletEntry*, uid_t, const void*>;
   static Terms TermsOf(const DbClntPutBuffer& buffer);
   std::map<Terms, DbClntPutBuffer*> joinable_;
