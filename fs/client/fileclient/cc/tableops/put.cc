@@ -20,6 +20,7 @@ constexpr auto ThisFile = TraceFile::TableopsPut;
 
 int PutEach(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
   PutBuffers& puts = table->table().puts();
+  const bool isOnlyRow = call && rows.size() == 1;
   for (size_t i = 0; i < rows.size(); ++i) {
     ApiCommonPut* const row = rows[i];
     if (!row || row->isEmpty()) {
@@ -28,10 +29,13 @@ int PutEach(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
              table->name(), i);
       continue;
     }
-    __builtin_prefetch(row->getKey()->data_);  // PutRow() will hash the key
+    __builtin_prefetch(row->getKey()->data_);  // the key will be hashed
     const int64_t size = row->sizeEstimate();
     row->acquireGlobalReference();
-    if (const int err = CodeOf([&] { return puts.PutRow(row, size, call); })) {
+    const auto put = [&] {
+      return isOnlyRow ? puts.PutOnlyRow(row, size, call) : puts.PutRow(row, size, call);
+    };
+    if (const int err = CodeOf(put)) {
       GTRACE(ApiCommon, ERROR, "PutRow failed for table %s, error: %s (%lld), row# %lld",
              table->name(), STRERROR(err), err, i);
       row->releaseInternalReference();
@@ -100,7 +104,7 @@ void MakeFailureSticky(const PutCall& call, Inode* table) {
 int apiCommonPutOrDelete(std::vector<ApiCommonPut*>& rows, Inode* inode, ClusterClient*,
                          bool shouldFlush, bool shouldBlock, bool isRowMut) {
   GTRACE(ApiCommon, DEBUG, " -- Enter API PutOrDeleteRPC -- table %s", inode->name());
-  PutCall call = {.blocks = shouldBlock, .hasOneRow = rows.size() == 1};
+  PutCall call = {.blocks = shouldBlock};
   // A callback may close the table while this call still uses it, so the table is pinned. A pin
   // takes a lock of the whole client, so a single row for which the call doesn't wait does without.
   const bool pins = (shouldFlush && (shouldBlock || isRowMut)) || rows.size() > 1 ||

@@ -24,11 +24,6 @@ constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 // buffers under way.
 constexpr uint64_t BesideReadsMillis = 10;
 
-// A thread that waits for its only row sends it itself, for that wakes fewer threads. But if at
-// least so many buffers of the table are under way, the row goes to the writer pool, where it can
-// share a request with others.
-constexpr size_t FewUnderWay = 8;
-
 thread_local int callbackDepth = 0;
 
 bool IsWellFormed(ApiCommonPut* row, int64_t size) {
@@ -106,42 +101,57 @@ PutBuffers::InCallback::~InCallback() {
   --callbackDepth;
 }
 
-int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked) {
-  const SlowOperation timer;
+// Answers 0 if the table takes such a row now, and tells then what it needs.
+int PutBuffers::CheckRow(ApiCommonPut* row, int64_t size, Wanted* wanted) const {
   const std::string_view key = row->getKey()->view();
-  if (rowSize > MaxRowSize || key.size() > MaxRowsInMessage) {
+  if (size > MaxRowSize || key.size() > MaxRowsInMessage) {
     GTRACE(Client, ERROR, "Skipping a large row for table %s, key = %s, size = %lu, limit = %lld",
-           table_->name(), Printable(key), rowSize, MaxRowSize + 1);
+           table_->name(), Printable(key), size, MaxRowSize + 1);
     return E2BIG;
   }
-  if (!IsWellFormed(row, rowSize)) return EINVAL;
+  if (!IsWellFormed(row, size)) return EINVAL;
   if (table_->table().check_and_clear_periodic_flush()) return EIO;
+  *wanted = {key, HashOf(key), static_cast<uint64_t>(size), DescriptorSize(row),
+             row->getARow() != nullptr};
+  return 0;
+}
 
-  const Wanted wanted = {key, HashOf(key), static_cast<uint64_t>(rowSize), DescriptorSize(row),
-                         row->getARow() != nullptr};
-  const bool leaves = call && call->hasOneRow;
-  Buffer fresh;
-  // No other row will get into this row's buffer, so most likely it needs a new one.
-  if (const int err = leaves ? CreatePutBuffer(key, &fresh) : 0) return err;
-  WorkerPool::Waker waker;  // the worker will need the lock
+int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked) {
+  const SlowOperation timer;
+  Wanted wanted;
+  int err = CheckRow(row, rowSize, &wanted);
+  if (err) return err;
   Lock own = flushLocked ? Lock() : LockSoon(&mtx_);
-  int err = 0;
   const Buffer* const buffer =
-      GetPutBuffer(wanted, call, flushLocked ? *flushLocked : own, std::move(fresh), &err);
+      GetPutBuffer(wanted, call, flushLocked ? *flushLocked : own, nullptr, &err);
   if (!buffer) return err;
-  // If the call doesn't wait for this row, the table may be gone once the row is answered. So the
-  // call doesn't note the buffer, and doesn't come back to flush it.
-  PutCall* const flushes = leaves && !call->blocks ? nullptr : call;
-  MakeRoomLocked(*buffer, {&row, 1}, flushes);
-  AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, flushes);
-  if (leaves) {
-    DbClntPutBuffer& its = **buffer;
-    its.mayJoin =
-        its.rows.size() == 1 && its.feed.empty() && !its.isGateway && row->hasBriefCallBack();
-    its.isSentByCaller = its.mayJoin && call->blocks && !row->isCalledBack() &&
-                         !keysUnderWay_.Find(wanted.keyHash) && inFlight_.size() < FewUnderWay;
-    AskForLocked(*buffer, call->blocks, &waker);
-  }
+  MakeRoomLocked(*buffer, {&row, 1}, call);
+  AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
+  TellIfSlow(timer, "PutRow", table_);
+  return 0;
+}
+
+int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
+  const SlowOperation timer;
+  Wanted wanted;
+  int err = CheckRow(row, rowSize, &wanted);
+  if (err) return err;
+  Buffer fresh;  // no other row will get into this row's buffer, so most likely it needs a new one
+  if ((err = CreatePutBuffer(wanted.key, &fresh))) return err;
+  WorkerPool::Waker waker;  // the worker will need the lock
+  Lock lock = LockSoon(&mtx_);
+  const Buffer* const found = GetPutBuffer(wanted, call, lock, std::move(fresh), &err);
+  if (!found) return err;
+  PutCall* const flushes = call->blocks ? call : nullptr;
+  MakeRoomLocked(*found, {&row, 1}, flushes);
+  AddLocked(*found, {row, wanted.keyHash, wanted.size, wanted.descriptor}, flushes);
+  DbClntPutBuffer& buffer = **found;
+  buffer.mayJoin = buffer.rows.size() == 1 && buffer.feed.empty() && !buffer.isGateway &&
+                   row->hasBriefCallBack();
+  buffer.isSentByCaller = buffer.mayJoin && call->blocks && !row->isCalledBack() &&
+                          !keysUnderWay_.Find(wanted.keyHash) && inFlight_.size() < FewUnderWay;
+  AskForLocked(*found, call->blocks, &waker);
+  // Once the lock is free, the row may be answered, and the program may have closed the table.
   TellIfSlow(timer, "PutRow", table_);
   return 0;
 }

@@ -36,9 +36,6 @@ struct PutCall {
   };
 
   bool blocks = false;  // waits for the servers' answers, and so learns of its rows' errors
-  // PutRow() hands the buffer of a call's only row over at once, so that no other call's row gets
-  // into it. If such a call doesn't block, it has nothing left to flush.
-  bool hasOneRow = false;
   std::vector<Touched> buffers = {};
 };
 
@@ -64,6 +61,11 @@ class PutBuffers {
  public:
   using Lock = std::unique_lock<std::mutex>;
 
+  // A thread that waits for its only row sends it itself, for that wakes fewer threads. But if at
+  // least so many buffers of the table are under way, the row goes to the writer pool, where it can
+  // share a request with others.
+  static constexpr size_t FewUnderWay = 8;
+
   explicit PutBuffers(Inode* table) : table_(table) {}
 
   Inode* table() const { return table_; }
@@ -86,6 +88,11 @@ class PutBuffers {
   // E2BIG if the row is too large, EINVAL if it is malformed, or the error that kept a buffer from
   // being made. `call` may be null.
   int PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked = nullptr);
+  // The same for the only row of a call that flushes. Its buffer is handed over at once, so that no
+  // other call's row gets into it. If the call blocks, and this answers 0, the call must go on to
+  // FlushSpecificPutBuffers(), for that may have to send the row. If it doesn't block, `call` gets
+  // no buffer, and there is nothing left to flush.
+  int PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call);
   // Takes all these rows of one key into one buffer, or none of them. Answers 0; EIO, E2BIG or
   // EINVAL for the same reasons as PutRow(); or ENOMEM for any other.
   int PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
@@ -141,6 +148,7 @@ class PutBuffers {
     size_t descriptor;
   };
 
+  int CheckRow(ApiCommonPut* row, int64_t size, Wanted* wanted) const;
   const Buffer* GetPutBuffer(const Wanted& wanted, const PutCall* call, Lock& lock, Buffer fresh,
                              int* err);
   const Buffer* SearchLocked(const Wanted& wanted, uid_t uid);
