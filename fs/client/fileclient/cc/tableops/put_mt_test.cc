@@ -669,6 +669,7 @@ struct Crowd : PutRig {
   }
 
   static constexpr const char* Others[] = {"1", "2", "3", "4", "5", "6", "7", "8"};
+  static_assert(std::size(Others) >= PutBuffers::FewUnderWay);
   static constexpr int Missing = -1;  // a rowStatus_: the reply has one status too few
   const How how_;
   // What the server says to a request with the key "odd": the status of the request and of the row.

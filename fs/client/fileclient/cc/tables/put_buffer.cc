@@ -436,6 +436,11 @@ void DbClntPutBuffer::SendWithRiders(JNIEnv* env) {
   std::vector<Row> sent;  // `key` is the place of the row's buffer in `all`
   std::vector<Completion> completions;
   Flush flush(this, &sent);
+  const auto sendAlone = [](DbClntPutBuffer* buffer) {
+    buffer->mayJoin = false;
+    buffer->rider = nullptr;
+    g_WriteQueue.Enq(buffer, WriteQueue::Tables);
+  };
   const int err = CodeOf([&] {
     for (auto* buffer = this; buffer; buffer = buffer->rider) {
       sent.push_back({buffer->rows[0].put, all.size()});
@@ -446,18 +451,16 @@ void DbClntPutBuffer::SendWithRiders(JNIEnv* env) {
     completions.reserve(all.size());
     return flush.RunOnce(env);
   });
+  if (err) {
+    for (DbClntPutBuffer *buffer = this, *next; buffer; buffer = next) {
+      next = buffer->rider;
+      sendAlone(buffer);
+    }
+    return;
+  }
   // What the server hasn't stored is queued before the first callback: that may wait for all rows
   // of the table.
-  const auto sendAlone = [](DbClntPutBuffer* buffer) {
-    buffer->mayJoin = false;
-    buffer->rider = nullptr;
-    g_WriteQueue.Enq(buffer, WriteQueue::Tables);
-  };
-  for (DbClntPutBuffer *buffer = this, *next; err && buffer; buffer = next) {
-    next = buffer->rider;
-    sendAlone(buffer);
-  }
-  for (size_t i = 0; !err && i < sent.size(); ++i) {
+  for (size_t i = 0; i < sent.size(); ++i) {
     DbClntPutBuffer* const buffer = all[sent[i].key];
     flush.HasStored(i) ? stored.push_back(buffer) : sendAlone(buffer);
   }

@@ -271,7 +271,7 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
     if (range->first == start && range->second.endKey == end) break;
     HandOverLocked(range->second.value.front());
   }
-  if (buffer->feed.empty()) JoinOthersLocked(buffer.get(), keyHash);
+  if (buffer->feed.empty()) IndexWithOthersLocked(buffer.get(), keyHash);
 
   buffer->ctime = Clock::Get().SteadyMillis();
   // Steps that need memory come first. If one of them fails, those before it are undone.
@@ -314,7 +314,7 @@ void PutBuffers::IndexLocked(std::span<const Buffer> buffers) {
 
 // If other users have buffers for the range of this new one, several live buffers could get the
 // same key. So the keys of all of them are entered in liveKeys_.
-void PutBuffers::JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
+void PutBuffers::IndexWithOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
   const std::vector<Buffer>* const others = putbufMap_.Lookup(buffer->startKey);
   if (!others) return;
   IndexLocked(*others);
@@ -437,7 +437,7 @@ void PutBuffers::UncountBehindLocked(DbClntPutBuffer* buffer) {
 
 void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker) {
   buffer->state = DbClntPutBuffer::Leaving;
-  if (buffer->isSentByCaller || JoinLocked(buffer)) return;
+  if (buffer->isSentByCaller || ShareRequestLocked(buffer)) return;
   WorkerPool::Waker own;
   g_WriteQueue.Enq(buffer, WriteQueue::Tables, waker ? waker : &own);
 }
@@ -455,7 +455,7 @@ PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
 // sent: a row of another thread may have to wait for many turns of that thread. And if a thread
 // waits for a row with a callback, that row leaves alone: otherwise the threads of other rows would
 // wait for this callback, too.
-bool PutBuffers::JoinLocked(DbClntPutBuffer* buffer) {
+bool PutBuffers::ShareRequestLocked(DbClntPutBuffer* buffer) {
   if (!buffer->mayJoin) return false;
   buffer->mayJoin = !buffer->isAwaited || !buffer->rows[0].put->isCalledBack();
   if (!buffer->mayJoin) return false;

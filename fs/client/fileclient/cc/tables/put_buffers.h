@@ -155,7 +155,7 @@ class PutBuffers {
   int CreatePutBuffer(std::string_view key, Buffer* buffer);
   const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
   void IndexLocked(std::span<const Buffer> buffers);
-  void JoinOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
+  void IndexWithOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
   void HandOverOthersWithLocked(uint64_t keyHash, uid_t uid);
   // Gets all memory that is needed to add these rows and to send them. If there isn't enough, this
   // throws, the table stays as it is, and the rows still belong to the caller.
@@ -168,7 +168,7 @@ class PutBuffers {
   bool FewAreBehindLocked(ServerName server) const;
   void CountBehindLocked(DbClntPutBuffer* buffer);
   void UncountBehindLocked(DbClntPutBuffer* buffer);
-  bool JoinLocked(DbClntPutBuffer* buffer);
+  bool ShareRequestLocked(DbClntPutBuffer* buffer);
   void NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker);
   void EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker = nullptr);
 
