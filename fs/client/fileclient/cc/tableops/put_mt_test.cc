@@ -619,7 +619,8 @@ TEST(AwaitedPuts, NeedNoWriterThreadUnlessTheyHaveACallback) {
   busy.WaitForArrivals(2);
   const auto put = [&](char type) {
     return std::async(std::launch::async, [=, &rig] {
-      return rig.Put(std::string("k") + type, SendAndWait, {.type = type});
+      return rig.Put(std::string("k") + type, SendAndWait,
+                     {.type = type, .hasBriefCallBack = true});
     });
   };
   EXPECT_EQ(std::future_status::ready, put(Sync).wait_for(60s));
@@ -797,6 +798,18 @@ TEST(SharedRequests, LeaveOutWhatOthersWouldWaitFor) {
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
   EXPECT_EQ(0, crowd.Flush());
   EXPECT_THAT(crowd.Sent(), ElementsAre("a,b", "long", "thread", "told", "waits,waits2"));
+}
+
+// A request tells the server whether its rows came already encoded.
+TEST(SharedRequests, LeaveOutRowsThatCameEncoded) {
+  Crowd crowd(How::Send);
+  crowd.Add("a");
+  const ThreadIdentity as(TestUser(1001));
+  const RowOptions brief = {.type = Async, .hasBriefCallBack = true};
+  crowd.Put(Rows{(new TestRow("encoded", brief))->PreEncoded(1)}, Send);
+  crowd.Go();
+  EXPECT_EQ(0, crowd.Flush());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a", "encoded"));
 }
 
 // A row that a thread reads while it still waits for an older one of its key.
@@ -1213,6 +1226,15 @@ TEST(Callbacks, MayCloseTheLastHandleWhileItsPutWaits) {
                                    client->Close(table, true);
                                  }})};
   EXPECT_EQ(0, apiCommonPutOrDelete(rows, table, client.get(), true, true, false));
+}
+
+// Once the row is answered, its callback may close the table. So a call that doesn't wait must have
+// nothing left to flush there.
+TEST(Callbacks, MayCloseTheTableBeforeItsPutReturns) {
+  PutRig rig;
+  PutCall call;
+  EXPECT_EQ(0, rig.puts().PutOnlyRow(new TestRow("k"), 1, &call));
+  EXPECT_TRUE(call.buffers.empty());
 }
 
 TEST(CreateTable, NeedsADirectoryAndAName) {

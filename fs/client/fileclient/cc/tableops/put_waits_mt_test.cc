@@ -355,6 +355,15 @@ TEST(Feeds, AnAwaitedMessageTakesTheOlderOnesIntoItsTurn) {
   EXPECT_THAT(rig.told_.First(10), IsSupersetOf({Pair("a:2", 0), Pair("a:3", 0)}));
 }
 
+// Another thread's flush has sent the message before its own call flushes it.
+TEST(Feeds, ACallMayFlushWhatIsStoredAlready) {
+  PutRig rig(Stream());
+  PutCall call = {.blocks = true};
+  EXPECT_EQ(0, rig.puts().PutRow(new TestRow("a:1"), 1, &call));
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_EQ(0, rig.puts().FlushSpecificPutBuffers(call));
+}
+
 // The writer pool has two threads, so c:1 and d:1 wait for one of them at the same time. The kept
 // messages wait for the flush.
 TEST(Feeds, TakeNoRowsAlongThatOnlyShareTheirTablet) {
