@@ -391,7 +391,7 @@ void DbClntPutBuffer::FitRangeToRows() {
 }
 
 void DbClntPutBuffer::MoveToThisThread(bool waits) {
-  if (state >= Leaving) return;
+  if (state >= Leaving || (isAwaited && !waits)) return;
   flow = WorkerPool::FlowOfThisThread(waits);
   isAwaited = waits;
   isIdle = false;

@@ -57,7 +57,7 @@ struct DbClntPutBuffer final : WriteBuffer {
   // Narrows startKey and endKey to the keys that this buffer has. Without memory they stay wider.
   void FitRangeToRows();
   // Lets the rows leave in the calling thread's turn, and not in their table's. Does nothing if
-  // they are Leaving already.
+  // they are Leaving already, or if another thread waits for them and this one doesn't.
   void MoveToThisThread(bool waits);
 
   void Run(JNIEnv** env) override;

@@ -101,7 +101,8 @@ PutBuffers::InCallback::~InCallback() {
   --callbackDepth;
 }
 
-// Answers 0 if the table takes such a row now, and tells then what it needs.
+// Answers 0 and fills `wanted` if the table takes this row. Otherwise answers the error for
+// PutRow(). EIO clears the table's sticky error.
 int PutBuffers::CheckRow(ApiCommonPut* row, int64_t size, Wanted* wanted) const {
   const std::string_view key = row->getKey()->view();
   if (size > MaxRowSize || key.size() > MaxRowsInMessage) {
@@ -142,6 +143,8 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   Lock lock = LockSoon(&mtx_);
   const Buffer* const found = GetPutBuffer(wanted, call, lock, std::move(fresh), &err);
   if (!found) return err;
+  // If the call doesn't wait for this row, the table may be gone once the row is answered. So the
+  // call doesn't note the buffer, and doesn't come back to flush it.
   PutCall* const flushes = call->blocks ? call : nullptr;
   MakeRoomLocked(*found, {&row, 1}, flushes);
   AddLocked(*found, {row, wanted.keyHash, wanted.size, wanted.descriptor}, flushes);
@@ -151,7 +154,7 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   buffer.isSentByCaller = buffer.mayJoin && call->blocks && !row->isCalledBack() &&
                           !keysUnderWay_.Find(wanted.keyHash) && inFlight_.size() < FewUnderWay;
   AskForLocked(*found, call->blocks, &waker);
-  // Once the lock is free, the row may be answered, and the program may have closed the table.
+  // This uses the table, too, so it needs the lock.
   TellIfSlow(timer, "PutRow", table_);
   return 0;
 }
