@@ -179,6 +179,10 @@ int ClusterClient::FuseHeartbeat(uint64_t fsId, bool* reRegister, bool heartbeat
   return cidCache_.PosixClientHeartbeat(fsId, reRegister, heartbeatAsNfs);
 }
 
+IPType ClusterClient::getIPType() const {
+  return cidCache_.rada().getIPType();
+}
+
 void ClusterClient::SetZkConnectString(const std::string& text) {
   std::lock_guard<std::mutex> hold(zkMtx_);
   zkConnectString_ = text;

@@ -291,8 +291,8 @@ class ClusterClient final : public CidCacheOwner {
                           bool* shutdown, bool registerAsNfs, int hb_interval);
   int FuseHeartbeat(uint64_t fsId, bool* reRegister, bool heartbeatAsNfs);
 
-  int clientClass() const override { return class_; }
-  void SetClientClass(int clientClass) override { class_ = clientClass; }
+  // The kind of addresses that this client wants when it asks for servers.
+  IPType getIPType() const;
   std::string userName() const override;  // the name of the process's user
 
   void SetZkConnectString(const std::string& text) override;
@@ -623,9 +623,6 @@ class ClusterClient final : public CidCacheOwner {
 
   std::atomic<uint32_t> rootCid_{0};
   std::atomic<uint32_t> rootCidLastRefreshed_{0};  // seconds since the epoch
-
-  // On which side of the cluster's network the client is: 1 inside, 2 outside, 3 both.
-  std::atomic<int> class_{1};
 
   // These say which generation of procedures the cluster's file servers know.
   std::atomic<bool> useMCProc_{true};

@@ -110,7 +110,7 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
   request.set_containerid(cid);
   request.mutable_fileserver()->set_host(peer >> 32);
   request.mutable_fileserver()->set_port(binding->port_);
-  request.set_iptype(client_->getIPType());
+  request.set_iptype(rada_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
 
   rada::ContainerOnFileServerFailResponse reply;

@@ -220,7 +220,7 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocatio
 int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location) {
   rada::ContainerLookupRequest request;
   request.add_containerid(cid);
-  request.set_iptype(client_->getIPType());
+  request.set_iptype(rada_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
 
   rada::ContainerLookupResponse reply;
@@ -262,7 +262,7 @@ ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinf
 
   std::vector<int> local, remote, unreachable;
   for (int i = 0; i < std::min(cinfo.aservers_size(), ContainerLocation::MaxReplicas); ++i) {
-    const int row = servers_.AddServer(cinfo.aservers(i), client_->clientClass());
+    const int row = servers_.AddServer(cinfo.aservers(i), rada_->getIPType());
     if (row == 0) {
       GTRACE(Cidcache, ERROR, "ContainerInfo reported with a server with no ips for cid: %llu",
              cid);
@@ -293,7 +293,7 @@ ContainerLocation CidCache::PopulateEntry(uint32_t cid, rada::ContainerInfo cinf
   // Without a location service nobody could find the container again, so its location stays.
   location.noDelete = !rada_->HasRadas();
   if (cinfo.has_mserver())
-    location.master = servers_.AddServer(cinfo.mserver(), client_->clientClass());
+    location.master = servers_.AddServer(cinfo.mserver(), rada_->getIPType());
   GTRACE(Cidcache, DEBUG, "PopulateEntry: for CID:%llu local:%lld remote:%lld unreachable:%lld ",
          cid, local.size(), remote.size(), unreachable.size());
   for (int i = 0; i < location.numServers; ++i) {

@@ -5,8 +5,10 @@
 #include <functional>
 #include <thread>
 
+#include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/location/standin_testing.h"
+#include "fs/common/install_root_testing.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -666,9 +668,18 @@ TEST(CidCache, WithoutALocationServiceNothingIsForgotten) {
 // Seen from outside, an address that equals one of this host's probably belongs to another host.
 TEST(CidCache, OnlyAClientInsideTheNetworkPrefersItsOwnHost) {
   constexpr uint32_t Cid = 2050, Elsewhere = 0x0a000001;
+  const TestInstallRoot root;
+  root.Write("conf/vorl-clusters.conf", "standin 10.0.0.1:7222\n");
+  FCClusterConfParser table;
+  ccp = &table;
   for (const int clientClass : {INTERNAL_ONLY, EXTERNAL_ONLY}) {
     LocatingClient client("standin");
-    client.SetClientClass(clientClass);
+    rada::ContainerRootLookupResponse reply;
+    IPPort* const rada =
+        clientClass == INTERNAL_ONLY ? reply.add_ipports() : reply.add_externalipports();
+    rada->add_hosts(Elsewhere);
+    rada->set_port(7222);
+    ASSERT_EQ(clientClass, client.cidCache_.rada().TakeRadas(reply));
     const uint32_t ips[] = {Elsewhere, INADDR_LOOPBACK};
     const uint16_t port = 5700 + clientClass, ports[] = {port, port};
     RpcBinding* const first =
@@ -676,6 +687,7 @@ TEST(CidCache, OnlyAClientInsideTheNetworkPrefersItsOwnHost) {
     ASSERT_NE(nullptr, first);
     EXPECT_EQ(clientClass == INTERNAL_ONLY ? INADDR_LOOPBACK : Elsewhere, first->LowestPeerIp());
   }
+  ccp = nullptr;
 }
 
 TEST(CidCache, TakesOverWhatACallerHasLearnt) {

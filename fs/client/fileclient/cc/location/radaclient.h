@@ -104,9 +104,12 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
         policy, request, reply, [reply] { return reply->status(); }, attempted);
   }
 
-  // Takes over the servers that a reply lists, if any. Answers the client's
-  // class, as CidCacheOwner::clientClass has it.
-  int TakeRadas(const rada::ContainerRootLookupResponse& reply);
+  // Takes over the servers that a reply lists, if any. Answers what getIPType answers from now on.
+  IPType TakeRadas(const rada::ContainerRootLookupResponse& reply);
+
+  // The client's class: on which side of the cluster's network it is. So these are the addresses
+  // that it wants when it asks for servers.
+  IPType getIPType() const { return clientClass_; }
 
   // Whether requests are repeated without end.
   bool isHardMount() const { return hardMount_; }
@@ -149,7 +152,7 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   using Radas = RadaList::Radas;
   void SetUnreachableRadas(Radas* radas);
   void ShareSuspects(Radas suspects) const;
-  int GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
+  IPType GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
   int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
   // With `onlyNews`, keeps the list as it is if the reply names no server that it lacks. Answers
   // whether the reply names one.
@@ -180,8 +183,7 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   Radas hinted_;  // the servers in the hint: tried last, so this client may not have asked them
   bool uselessHint_ = false;  // the hint named all servers, so it was ignored
 
-  // On which side of the cluster's network this client is, as CidCacheOwner::clientClass has it.
-  std::atomic<int> clientClass_{INTERNAL_ONLY};
+  std::atomic<IPType> clientClass_{INTERNAL_ONLY};
 
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
   std::atomic<int> numFinds_{0};  // how many searches have added new servers to radas_

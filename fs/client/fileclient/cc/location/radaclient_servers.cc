@@ -88,18 +88,18 @@ void RadaClient::ShareSuspects(Radas suspects) const {
   PersistUnreachableRadas(unreachableRadaDir_, clusterName_, peers);
 }
 
-int RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply) {
-  const int clientClass = clientClass_ = GetClientClass(reply);
+IPType RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply) {
+  clientClass_ = GetClientClass(reply);
   ProcessRADAIPs(reply);
-  return clientClass;
+  return clientClass_;
 }
 
 // The clusters file has the servers' addresses as this host sees them. So the client is inside if
 // the file has internal ones, and outside if it has external ones.
-int RadaClient::GetClientClass(const rada::ContainerRootLookupResponse& reply) const {
+IPType RadaClient::GetClientClass(const rada::ContainerRootLookupResponse& reply) const {
   const int clientClass = FindInConf(reply.ipports(), INTERNAL_ONLY) |
                           FindInConf(reply.externalipports(), EXTERNAL_ONLY);
-  return clientClass ? clientClass : INTERNAL_ONLY;
+  return clientClass ? static_cast<IPType>(clientClass) : INTERNAL_ONLY;
 }
 
 int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas,

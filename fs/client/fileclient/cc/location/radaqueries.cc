@@ -76,7 +76,7 @@ int CidCache::getContainerInfo(const uint32_t* cidList, int cidLen,
                                  .retriesWhenAsked = true};
   rada::ContainerLookupRequest request;
   request.mutable_containerid()->Add(cidList, cidList + cidLen);
-  request.set_iptype(client_->getIPType());
+  request.set_iptype(rada_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
   return rada_->MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
     if (attempt.status == ESRCH || attempt.status == ServerAsksToRetry) {
@@ -98,7 +98,7 @@ int CidCache::getClusterInfo(rada::ClusterInfoResponse* resp, bool diskUsageOnly
                                  .masterFirst = true};
   rada::ClusterInfoRequest request;
   request.set_diskusageonly(diskUsageOnly);
-  request.set_iptype(client_->getIPType());
+  request.set_iptype(rada_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
   return rada_->MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
     LogError("ClusterInfoRequest", attempt);
@@ -112,7 +112,7 @@ int CidCache::getZkConnectInfo(rada::GetZkConnectStringResponse* resp) {
                                  .what = "GetZkConnectStringRequest RPC",
                                  .mayBeUnknown = true};
   rada::GetZkConnectStringRequest request;
-  request.set_iptype(client_->getIPType());
+  request.set_iptype(rada_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
   return rada_->MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
     if (attempt.err == ENOSYS) {
@@ -302,7 +302,7 @@ int CidCache::ListVolumeContainers(uint32_t nameCid, uint32_t startCid,
   rada::VolumeContainersMapRequest request;
   request.set_namecontainer(nameCid);
   request.set_startcontainerid(startCid);
-  request.set_iptype(client_->getIPType());
+  request.set_iptype(rada_->getIPType());
   if (const int err = client_->AddCredentials(request.mutable_creds())) return err;
   return rada_->MakeRADARpcCall(Policy, request, resp, [](const RadaAttempt& attempt) {
     if (attempt.status == ESRCH) {

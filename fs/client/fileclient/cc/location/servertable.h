@@ -61,7 +61,7 @@ class ServerTable {
   explicit ServerTable(const std::string& clusterName) : clusterName_(clusterName) {}
 
   // Answers the row of a server that the location service names. If the server has no row yet, it
-  // gets one. `addressClass` is the client's class, see CidCacheOwner::clientClass. Answers 0 if
+  // gets one. `addressClass` is the client's class, see RadaClient::getIPType. Answers 0 if
   // the server has no address that this client could use, or if the table is full.
   int AddServer(const Server& server, int addressClass);
 

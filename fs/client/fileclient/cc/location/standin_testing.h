@@ -4,7 +4,6 @@
 #include <netinet/in.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <mutex>
 #include <optional>
@@ -43,8 +42,6 @@ class LocatingClient final : public CidCacheOwner {
     creds->add_gids(getegid());
     return 0;
   }
-  int clientClass() const override { return class_; }
-  void SetClientClass(int clientClass) override { class_ = clientClass; }
   std::string userName() const override { return "tester"; }
   void SetZkConnectString(const std::string& text) override {
     std::lock_guard<std::mutex> hold(zkMtx_);
@@ -58,7 +55,6 @@ class LocatingClient final : public CidCacheOwner {
   CidCache cidCache_;
 
  private:
-  std::atomic<int> class_{1};
   mutable std::mutex zkMtx_;
   std::string zkConnectString_;  // guarded by zkMtx_
 };

@@ -169,10 +169,7 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
   // Do this first of all: it decides which addresses of servers the client can use.
   if (needRadaInfo && reply.ipports_size() > 0) {
     const int clientClass = cidCache_->rada().TakeRadas(reply);
-    if (needZkInfo) {
-      client.SetClientClass(clientClass);
-      GTRACE(Cidcache, INFO, "Setting client class, flags are %d", clientClass);
-    }
+    GTRACE(Cidcache, INFO, "Setting client class, flags are %d", clientClass);
   }
   if (reply.has_clienttopo()) cidCache_->setMyTopology(reply.clienttopo());
   if (reply.has_zkconnectstring()) client.SetZkConnectString(reply.zkconnectstring());
