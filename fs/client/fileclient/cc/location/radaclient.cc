@@ -61,10 +61,8 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
   if (!HasRadas()) return errno = EPIPE;
   Progress progress{policy.masterFirst, numFinds_};
   for (;;) {
-    const uint32_t now = Clock::Get().WallSeconds();
-    if (now - radaConfLastCheckedTime_ > radaRereadPeriodInSec) {
-      radaConfLastCheckedTime_ = now;
-      LookForRadas(/*allFailed=*/false, &progress);
+    if (Clock::Get().WallSeconds() - radaConfLastCheckedTime_ > radaRereadPeriodInSec) {
+      StartSearch(/*allFailed=*/false, &progress);
     }
     RpcBinding* const rada = radas_.GetCurrentRadaBinding(progress.toMaster);
     const int numRadas = radas_.size();
@@ -97,7 +95,7 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     // A host that has vanished doesn't refuse, it is silent. So look for new servers before one of
     // them is asked a second time, for longer.
     if (err == ETIMEDOUT && ++progress.timeouts >= numRadas &&
-        LookForRadas(/*allFailed=*/true, &progress)) {
+        StartSearch(/*allFailed=*/true, &progress)) {
       continue;
     }
     if (round == 0 && err == ETIMEDOUT) {
@@ -156,7 +154,7 @@ bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
   // As long as an outage lasts, requests on a soft mount give up before they have tried all
   // servers. So they look for new ones, too.
   if ((hasTriedAll || (allRadaServersChecked_ && !hardMount_)) &&
-      LookForRadas(/*allFailed=*/true, progress)) {
+      StartSearch(/*allFailed=*/true, progress)) {
     return false;
   }
   if (hasTriedAll) {

@@ -159,13 +159,14 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   bool ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, bool onlyNews = false);
 
   // These look for new servers.
-  bool LookForRadas(bool allFailed, Progress* progress);
-  void Search(bool allFailed, bool isModified, RpcBinding* answered);
-  bool rereadRadaInfo(bool allFailed, bool isModified);
+  bool StartSearch(bool allFailed, Progress* progress);
+  void EndSearch(bool allFailed, bool found);
+  bool FindRadas(bool allFailed, RpcBinding* answered);
+  bool rereadRadaInfo();
 
   int AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse* reply) const;
   std::vector<RADAHost> ReadHosts() const;
-  Radas FindNewRadas() const;
+  Radas FindNewRadas(bool* lacksAddress) const;
 
   const std::string clusterName_;  // empty: not known, the clusters file isn't read again
 
@@ -188,13 +189,18 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
   std::atomic<int> numFinds_{0};  // how many searches have added new servers to radas_
 
-  std::mutex searchMtx_;  // guards all below
+  std::mutex searchMtx_;  // guards the next three
   std::condition_variable searchEnded_;
   bool isSearching_ = false;
-  // Three seconds after the last search began. Until then requests wait for it, and no other search
-  // begins unless the clusters file changes.
+  // Three seconds after the last search began. Until then requests wait for it, and if it was in
+  // vain, no other one begins.
   uint64_t awaitedUntilMillis_ = 0;
+
+  // Only the search under way uses these.
   std::filesystem::file_time_type radaConfFileMtime_;  // of the clusters file that was last read
+  // The clusters file names a host that has no address yet, or only new ones that don't answer yet.
+  // If all known servers fail, the file is read again, though it hasn't changed.
+  bool isFileAhead_ = false;
 };
 
 }  // namespace vorl::fs

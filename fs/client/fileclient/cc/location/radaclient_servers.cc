@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <mutex>
+#include <new>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/location/radaclient.h"
@@ -10,6 +11,7 @@
 #include "fs/common/host/background_thread.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/host/log_line.h"
+#include "fs/common/host/shortage.h"
 #include "fs/common/security/clusterconf.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
@@ -147,35 +149,41 @@ bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
   return isNews;
 }
 
-// Call this with `allFailed` when all known servers have failed a request: starts a search for new
-// ones, unless one is under way or has just begun. Without `allFailed`, does so only if the
-// clusters file has changed.
+// Starts a search for new servers, one at a time, and waits for it. Call this with `allFailed` when
+// all known servers have failed a request. That request also waits for a search that another one
+// has started.
 //
-// The search runs on a thread of its own, for the resolver or a new host may be silent for long.
-// The request waits for it only in the search's first three seconds. Answers true if this or
-// another search has found new servers that the request hasn't heard of yet. The request then
-// begins again with a first round.
-bool RadaClient::LookForRadas(bool allFailed, Progress* progress) {
+// The search runs on a thread of its own, for the drive with the clusters file, the resolver or a
+// new host may be silent for long. Requests wait for it only in its first three seconds. Answers
+// true if this or another search has found new servers that the request hasn't heard of yet. The
+// request then begins again with a first round.
+bool RadaClient::StartSearch(bool allFailed, Progress* progress) {
   if (clusterName_.empty()) return false;
-  const auto modified = getRadaConfFileMtime();
-  std::unique_lock<std::mutex> lock(searchMtx_);
-  const bool isModified = modified != radaConfFileMtime_;
-  if (!allFailed && !isModified) return false;
-
   const auto isNews = [&] { return numFinds_ != progress->numFinds; };
+  std::unique_lock<std::mutex> lock(searchMtx_);
+  const auto awaitSearch = [&] {
+    Clock::Get().IdleUntil(lock, searchEnded_, awaitedUntilMillis_,
+                           [&] { return isNews() || !isSearching_; });
+  };
+  if (allFailed) awaitSearch();
   const uint64_t now = Clock::Get().SteadyMillis();
-  if (!isNews() && !isSearching_ && (isModified || now >= awaitedUntilMillis_)) {
-    const auto search = [=, self = shared_from_this(), answered = progress->answered] {
-      self->Search(allFailed, isModified, answered);
-    };
-    // If there is no thread for it, the next request that fails tries again.
-    if (CodeOf([&] { return StartDetachedThread(search, DefaultStack); }) != 0) return false;
+  if (!isNews() && !isSearching_ && now >= awaitedUntilMillis_) {
     isSearching_ = true;
     awaitedUntilMillis_ = now + BriefMillis;
-    radaConfFileMtime_ = modified;
+    radaConfLastCheckedTime_ = Clock::Get().WallSeconds();
+    lock.unlock();
+    const auto search = [=, self = shared_from_this(), answered = progress->answered] {
+      const int err = CodeOf([&] { return self->FindRadas(allFailed, answered) ? 0 : ENOENT; });
+      self->EndSearch(allFailed, err == 0);
+    };
+    if (CodeOf([&] { return StartDetachedThread(search, DefaultStack); }) != 0) {
+      // There is no thread for it. A request that a known server can answer mustn't take the
+      // thread's place: others may need its answer, too.
+      allFailed ? search() : EndSearch(allFailed, /*found=*/false);
+    }
+    lock.lock();
+    awaitSearch();
   }
-  Clock::Get().IdleUntil(lock, searchEnded_, awaitedUntilMillis_,
-                         [&] { return isNews() || !isSearching_; });
   if (!isNews()) return false;
   // A request that had tried only the old servers may have set this since the search ended.
   allRadaServersChecked_ = false;
@@ -185,25 +193,43 @@ bool RadaClient::LookForRadas(bool allFailed, Progress* progress) {
   return true;
 }
 
-// Runs on the thread that LookForRadas has started.
-void RadaClient::Search(bool allFailed, bool isModified, RpcBinding* answered) {
-  const auto findRadas = [&] {
-    // A server that was left behind by a move may name only itself. So a new file counts first.
-    rada::ContainerRootLookupResponse reply;
-    const bool isTold = answered && !isModified && AskForRadas(answered, &reply) == 0 &&
-                        reply.status() == 0 && reply.ipports_size() > 0;
-    const bool found =
-        isTold ? ProcessRADAIPs(reply, /*onlyNews=*/true) : rereadRadaInfo(allFailed, isModified);
-    return found ? 0 : ENOENT;
-  };
-  const bool found = CodeOf(findRadas) == 0;
+void RadaClient::EndSearch(bool allFailed, bool found) {
   std::lock_guard<std::mutex> hold(searchMtx_);
   if (found) {
     ++numFinds_;
     allRadaServersChecked_ = false;
   }
+  // The next search may begin at once, unless this one has asked everybody in vain.
+  if (found || !allFailed) awaitedUntilMillis_ = 0;
   isSearching_ = false;
   searchEnded_.notify_all();
+}
+
+// Looks for new servers, and answers whether it has found any. Reads the clusters file if that has
+// changed. If all known servers have failed, also asks the server that has `answered`, if any, and
+// then the resolver.
+bool RadaClient::FindRadas(bool allFailed, RpcBinding* answered) {
+  const auto modified = getRadaConfFileMtime();
+  const bool isModified = modified != radaConfFileMtime_;
+  // A server that was left behind by a move may name only itself. So a new file counts first.
+  if (isModified) {
+    if (allFailed) {
+      GTRACE(
+          Cidcache, DEBUG,
+          "None of the RADAs are reachable and RADA conf file was modified, Re-reading RADA info");
+    } else {
+      GTRACE(Cidcache, DEBUG, "RADA conf file was modified, re-reading RADA info");
+    }
+    const bool found = rereadRadaInfo();
+    radaConfFileMtime_ = modified;  // not before, for a shortage may end the search
+    if (found) return true;
+  }
+  if (!allFailed) return false;
+  rada::ContainerRootLookupResponse reply;
+  const bool isTold = answered && AskForRadas(answered, &reply) == 0 && reply.status() == 0 &&
+                      reply.ipports_size() > 0;
+  if (isTold && ProcessRADAIPs(reply, /*onlyNews=*/true)) return true;
+  return !isModified && (!isTold || isFileAhead_) && rereadRadaInfo();
 }
 
 // Asks for the cluster's servers. Answers an error code if there is no reply.
@@ -216,15 +242,11 @@ int RadaClient::AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse*
 
 // Reads the clusters file, and adds the new servers that answer, up to the first one that knows all
 // servers of the cluster.
-bool RadaClient::rereadRadaInfo(bool allFailed, bool isModified) {
-  if (isModified && allFailed) {
-    GTRACE(Cidcache, DEBUG,
-           "None of the RADAs are reachable and RADA conf file was modified, Re-reading RADA info");
-  } else if (isModified) {
-    GTRACE(Cidcache, DEBUG, "RADA conf file was modified, re-reading RADA info");
-  }
-  const Radas found = FindNewRadas();
+bool RadaClient::rereadRadaInfo() {
+  bool lacksAddress = false;
+  const Radas found = FindNewRadas(&lacksAddress);
   if (found.empty()) {
+    isFileAhead_ = lacksAddress;
     GTRACE(Cidcache, DEBUG, "No new RADAs found, not updating RADAs info");
     return false;
   }
@@ -252,6 +274,7 @@ bool RadaClient::rereadRadaInfo(bool allFailed, bool isModified) {
       break;
     }
   }
+  isFileAhead_ = lacksAddress || !changed;
   if (!changed) {
     GTRACE(Cidcache, DEBUG, "None of the new RADAs are reachable, not updating RADAs info");
   }
@@ -263,7 +286,7 @@ bool RadaClient::rereadRadaInfo(bool allFailed, bool isModified) {
 std::vector<RADAHost> RadaClient::ReadHosts() const {
   std::vector<RADAHost> hosts;
   std::vector<std::string> lines;
-  ReadClusterLines(ClusterConfPath(), &lines);
+  if (IsShortage(ReadClusterLines(ClusterConfPath(), &lines))) throw std::bad_alloc();
   for (const std::string& line : lines) {
     if (line.substr(0, line.find(' ')) != clusterName_) continue;
     auto entry = ParseClusterLine(line, ClusterConfParser::MaxRADAHosts, OptionTokens::Skip);
@@ -282,13 +305,18 @@ std::vector<RADAHost> RadaClient::ReadHosts() const {
   return {};
 }
 
-Radas RadaClient::FindNewRadas() const {
+// Resolves the names of all hosts in the clusters file. Answers the servers that aren't in the list
+// yet. Sets `lacksAddress` if a host has no address.
+Radas RadaClient::FindNewRadas(bool* lacksAddress) const {
   const Radas known = radas_.radas();
   Radas found;
   for (RADAHost& host : ReadHosts()) {
     host.Update(host.Resolve());
     const std::vector<uint32_t> ips = host.GetIPs();
-    if (ips.empty()) continue;
+    if (ips.empty()) {
+      *lacksAddress = true;
+      continue;
+    }
     RpcBinding* const rada = GetBindingTo(ips, host.GetPort());
     if (RadaList::Has(known, rada) || RadaList::Has(found, rada)) continue;
     found.push_back(rada);

@@ -1,10 +1,14 @@
 #include "fs/client/fileclient/cc/location/radaclient.h"
 
+#include <dlfcn.h>
 #include <errno.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -35,6 +39,21 @@ static std::atomic<bool> hasThreads = true;  // whether the library can start an
 int StartThreadIfAnyIsLeft(pthread_t* thread, const pthread_attr_t* attributes,
                            void* (*start)(void*), void* argument) {
   return hasThreads ? StartThread(thread, attributes, start, argument) : EAGAIN;
+}
+
+// The system's function that tells a file's time.
+using FileTeller = int(const char*, struct stat*);
+[[gnu::visibility("default")]] FileTeller TellOfFile asm("stat");
+
+static std::atomic<bool> driveHangs = false;  // with the clusters file
+static std::atomic<int> hanging = 0;          // the threads that wait for it
+int TellOfFile(const char* path, struct stat* file) {
+  static const auto real = reinterpret_cast<FileTeller*>(dlsym(RTLD_NEXT, "stat"));
+  const bool waits = driveHangs && strstr(path, "vorl-clusters.conf");
+  hanging += waits;
+  while (waits && driveHangs) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  hanging -= waits;
+  return real(path, file);
 }
 
 namespace vorl::fs {
@@ -546,6 +565,79 @@ TEST_F(RadaListTest, TriesANewServerAgainThatWasSilent) {
   EXPECT_EQ(probes(), 3);
 }
 
+TEST_F(RadaListTest, FollowsTwoMovesInARow) {
+  WriteConf("one" + Address(0));
+  Connect(&client_, 1);
+  Play({{EROFS}, {0}, {0}});
+  WriteConf("one" + Address(1));
+  EXPECT_THAT(Ask(&client_, Plain), testing::EndsWith("B = 0"));
+  Play({{EROFS}, {EROFS}, {0}});
+  WriteConf("one" + Address(2));
+  EXPECT_THAT(Ask(&client_, Plain), testing::MatchesRegex("([AB] )+C = 0")) << "without a sleep";
+}
+
+TEST_F(RadaListTest, ADeadHostInTheClustersFileHidesNoServerThatOthersName) {
+  const auto probes = [&] { return nodes_[1].Calls(RadaProgramId, ContainerRootLookupProc); };
+  for (const bool wasAsked : {false, true}) {
+    SCOPED_TRACE(wasAsked ? "it was asked before" : "the file has just changed");
+    WriteConf("one" + Address(0));
+    RadaClient& client = NewClient();
+    Connect(&client, 1);
+    WriteConf("one" + Address(0) + Address(1));
+    Play({{EROFS}, {0}, {0}});
+    nodes_[1].Inject(RadaProgramId, ContainerRootLookupProc, {.times = 1000, .drop = true});
+    const int before = probes();
+    reply_.clear_ipports();
+    List(0, reply_.mutable_ipports());
+    if (wasAsked) {
+      EXPECT_EQ(Ask(&client, Plain), "A A A 5 = 30");
+    }
+    List(2, reply_.mutable_ipports());
+    EXPECT_THAT(Ask(&client, Plain), testing::EndsWith("A C = 0"));
+    for (int i = 0; i < 5; ++i) {
+      ManualClock::ForGood().Advance(601'000);
+      EXPECT_THAT(Ask(&client, Plain), testing::EndsWith("C = 0"));
+    }
+    EXPECT_EQ(probes(), before + 1) << "nobody needs it";
+  }
+}
+
+TEST_F(RadaListTest, OnlyARequestThatAllServersHaveFailedTakesTheSearchOnItself) {
+  WriteConf("one" + Address(0));
+  Connect(&client_, 1);
+  WriteConf("one" + Address(0) + Address(1));
+  Play({{0}, {0}});
+  ManualClock::ForGood().Advance(601'000);
+  hasThreads = false;
+  EXPECT_EQ(Ask(&client_, Plain), "A = 0");
+  Play({{Silent}, {0}});
+  EXPECT_EQ(Ask(&client_, Plain), "A 1 A 1 A 1 A 1 B = 0");
+  hasThreads = true;
+}
+
+TEST_F(RadaListTest, HoldsUpNobodyWhileTheDriveOfTheClustersFileHangs) {
+  WriteConf("one" + Address(0));
+  Connect(&client_, 1);
+  Play({{Silent, Silent, Silent, Silent, 0}});
+  client_.setHardMount(true);
+  ManualClock::ForGood().Advance(601'000);
+  driveHangs = true;
+  std::vector<std::future<std::string>> roads;
+  for (int i = 0; i < 4; ++i) {
+    roads.push_back(std::async(std::launch::async, [&] { return Ask(&client_, Plain); }));
+  }
+  while (hanging == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  for (std::future<std::string>& road : roads) {
+    for (int i = 0;
+         i < 10'000 && road.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready;
+         ++i)
+      PassRpcTime();
+    EXPECT_EQ(road.wait_for(std::chrono::seconds(0)), std::future_status::ready);
+  }
+  EXPECT_EQ(hanging, 1) << "only the search waits for the drive";
+  driveHangs = false;
+}
+
 // The usual time, 1 s here, is for servers that had their turn.
 TEST_F(RadaListTest, PassesOverANewServerThatHangs) {
   const int usual = RpcBinding::timeoutSeconds_.exchange(1);
@@ -686,9 +778,9 @@ TEST_F(MovedClusterTest, AsksTheResolverRarely) {
   Play({{Silent}});
   hasThreads = false;
   Ask(&client_, Plain);
-  EXPECT_EQ(lookups_, 0) << "no thread for it";
+  EXPECT_EQ(lookups_, 1) << "there is no thread for it, so the request itself asks";
   hasThreads = true;
-  for (const int lookups : {1, 2}) {
+  for (const int lookups : {2, 3}) {
     for (int i = 0; i < 5; ++i) {
       EXPECT_EQ(Ask(&client_, Plain), "A = 104");
       EXPECT_EQ(lookups_, lookups);
@@ -698,7 +790,7 @@ TEST_F(MovedClusterTest, AsksTheResolverRarely) {
   Ask(&client_, Plain);
   WriteConf("one" + Named());
   Ask(&client_, Plain);
-  EXPECT_EQ(lookups_, 4) << "a new clusters file doesn't wait";
+  EXPECT_EQ(lookups_, 4) << "a new clusters file waits, too";
 }
 
 TEST_F(MovedClusterTest, HoldsUpNobodyWhileTheResolverIsSilent) {
@@ -792,6 +884,65 @@ TEST_F(MovedClusterTest, IsFoundThoughAnOldServerCantTellWhereItIs) {
     EXPECT_EQ(Ask(&client, Plain), "A A A A = 0");
     if (reply_.ipports().empty()) List(0, reply_.mutable_ipports());
   }
+}
+
+// An old server still runs, isn't the master any more, and names only itself.
+TEST_F(MovedClusterTest, IsFoundThoughTheClustersFileIsAheadOfIt) {
+  const struct {
+    const char* what;
+    std::string address;
+    bool hasFiles = true;  // whether this process can open any
+  } kCases[] = {
+      {"its new host is still starting", "127.0.0.2"},
+      {"its new host has no address yet", ""},
+      {"the clusters file couldn't be read", "127.0.0.2", false},
+  };
+  List(0, reply_.mutable_ipports());
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    TestNames::Set(Host, "127.0.0.1");
+    RadaClient& client = NewClient();
+    Connect(&client, 1);
+    Play({{0}});
+    ASSERT_EQ(Ask(&client, Plain), "A = 0");
+    Play({{EROFS}});
+    TestNames::Set(Host, c.address);
+    WriteConf("one" + Named());
+    rlimit files;
+    getrlimit(RLIMIT_NOFILE, &files);
+    const rlimit few = {c.hasFiles ? files.rlim_cur : 0, files.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    EXPECT_EQ(Ask(&client, Plain), "A A A 5 = 30");
+    setrlimit(RLIMIT_NOFILE, &files);
+    Move();
+    EXPECT_EQ(Ask(&client, Plain), "A A = 0");
+
+    const int lookups = lookups_;
+    moved_->Inject(RadaProgramId, ContainerLookupProc, {.times = 9, .status = EROFS});
+    EXPECT_THAT(Ask(&client, Plain), testing::EndsWith("5 = 30"));
+    EXPECT_EQ(lookups_, lookups) << "the file is no longer ahead";
+    moved_.reset();
+  }
+}
+
+TEST_F(MovedClusterTest, IsFoundAtOnceByAProgramThatWasIdle) {
+  Connect(&client_, 1);
+  Play({{Silent}});
+  Move();
+  WriteConf("one" + Named());
+  ManualClock::ForGood().Advance(601'000);
+  EXPECT_EQ(Ask(&client_, Plain), "A = 0");
+  EXPECT_EQ(OldCalls(), 0);
+}
+
+TEST_F(MovedClusterTest, IsFoundThoughTheClustersFileWasLookedAtJustBefore) {
+  Connect(&client_, 1);
+  Play({{0}});
+  ManualClock::ForGood().Advance(601'000);
+  EXPECT_EQ(Ask(&client_, Plain), "A = 0");
+  Play({{Silent}});
+  Move();
+  EXPECT_EQ(Ask(&client_, Plain), "A 1 A 1 A 1 A = 0");
 }
 
 TEST_F(MovedClusterTest, IsLookedForOnlyOnceAllServersHaveFailed) {
