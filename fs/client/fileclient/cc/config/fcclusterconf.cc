@@ -73,6 +73,11 @@ std::string HostPort(const char* host, int port) {
 
 constinit std::atomic<FCClusterConfParser*> ccp{nullptr};
 
+std::filesystem::file_time_type getRadaConfFileMtime() {
+  std::error_code error;
+  return std::filesystem::last_write_time(ClusterConfPath(), error);
+}
+
 FCClusterConfParser::~FCClusterConfParser() {
   if (!putClient_) return;
   for (FCClusterConfEntry& entry : clusterTable) putClient_(entry.client_);

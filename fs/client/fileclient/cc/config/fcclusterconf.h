@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <deque>
+#include <filesystem>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -28,6 +29,9 @@ struct FCClusterConfEntry : ClusterConfEntry {
   std::mutex clusterClientCreateMutex;
 };
 
+// Answers when the clusters file has last changed.
+std::filesystem::file_time_type getRadaConfFileMtime();
+
 // The table of the clusters that this process knows. These are the clusters of the clusters file,
 // and clusters that callers have named by their hosts. Searches look at the clusters of the file
 // first, even if the file was read later. If they find nothing, they read the file again, unless it
@@ -44,6 +48,9 @@ class FCClusterConfParser : public SiteOptions {
   // clusters' clients to `putClient`, if that isn't null.
   explicit FCClusterConfParser(void (*putClient)(ClusterClient*) = nullptr);
   ~FCClusterConfParser();
+  // When the clusters file had last changed before the constructor read it. Hosts in this table may
+  // be as old as that.
+  std::filesystem::file_time_type clustersFileTime() const { return clustersFileTime_; }
   // 0, or what the process was short of when it read the files. Then this table lacks something,
   // and must not be kept.
   int shortage() const { return shortage_; }
@@ -123,6 +130,7 @@ class FCClusterConfParser : public SiteOptions {
   int ReadIfModified(Version* last, std::vector<std::string>* lines);
 
   void (*const putClient_)(ClusterClient*);
+  const std::filesystem::file_time_type clustersFileTime_ = getRadaConfFileMtime();
   int shortage_ = 0;
   std::atomic<bool> complained_{false};
   std::string defaultHost_;  // empty: the first cluster is the default

@@ -26,11 +26,6 @@ constexpr auto ThisFile = TraceFile::LocationRadaclientServers;
 
 using Radas = RadaList::Radas;
 
-std::filesystem::file_time_type getRadaConfFileMtime() {
-  std::error_code error;
-  return std::filesystem::last_write_time(ClusterConfPath(), error);
-}
-
 void LogRadas(const Radas& radas) {
   for (size_t i = 0; i < radas.size(); ++i) {
     GTRACE(Cidcache, DEBUG, "RADA binding[%u]:%lld.%lld.%lld.%lld:%lld", i,
@@ -41,7 +36,9 @@ void LogRadas(const Radas& radas) {
 }  // namespace
 
 void RadaClient::Init(int count, const uint64_t* radaIps) {
-  radaConfFileMtime_ = getRadaConfFileMtime();
+  // The caller may have the servers from the table, which has read the file long ago.
+  FCClusterConfParser* const table = ccp;
+  radaConfFileMtime_ = table ? table->clustersFileTime() : getRadaConfFileMtime();
   radaConfLastCheckedTime_ = Clock::Get().WallSeconds();
   Radas radas;
   for (int i = 0; i < std::min<int>(count, RadaList::RadaTabSz); ++i) {

@@ -925,6 +925,18 @@ TEST_F(MovedClusterTest, IsFoundThoughTheClustersFileIsAheadOfIt) {
   }
 }
 
+TEST_F(MovedClusterTest, IsFoundByAClientThatStartsWithItsOldHosts) {
+  FCClusterConfParser table;
+  ccp = &table;
+  Move();
+  WriteConf("one" + Named());
+  Connect(&client_, 1);
+  ccp = nullptr;
+  Play({{EROFS}});
+  List(0, reply_.mutable_ipports());
+  EXPECT_EQ(Ask(&client_, Plain), "A A A A = 0");
+}
+
 TEST_F(MovedClusterTest, IsFoundAtOnceByAProgramThatWasIdle) {
   Connect(&client_, 1);
   Play({{Silent}});
