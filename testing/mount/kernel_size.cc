@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace vorl::mount {
 namespace {
@@ -64,6 +65,13 @@ void KernelSize::Told(off_t size, With reply) {
   }
   // The kernel drops this size if the file has changed since the kernel asked.
   while (!known_.compare_exchange_weak(known, ~std::max(size, Newest(known)))) continue;
+}
+
+double KernelSize::ToldOfChange(struct stat* attr) {
+  Told(attr->st_size);
+  const Turn turn = TakeTurn();  // else the kernel may be only about to take over the known size
+  const off_t size = std::exchange(attr->st_size, Newest(known_));
+  return size == attr->st_size ? ValidSeconds : 0;
 }
 
 int KernelSize::Opened(int flags) {

@@ -30,9 +30,10 @@ class KernelSize {
 
   enum class With { Name, AttributesAlone };
   void Told(off_t size, With reply = With::AttributesAlone);
-  // For the reply to a change. The kernel takes over the size in this reply even if Told() has
-  // waited for a read in vain. So from now on, EndsEarly() finds such a read.
-  void ToldOfChange(off_t size) { Told(size), Written(size); }
+  // For the reply to a change. The kernel takes over any size from it, even one from before the
+  // file has grown. So this puts the size that the kernel has into `attr`, and returns for how many
+  // seconds the kernel may keep these attributes.
+  double ToldOfChange(struct stat* attr);
   // Returns an error code or 0. After a success, call Closed() at the file's release.
   int Opened(int flags);
   void Closed(int flags) { --CountOf(flags); }

@@ -6,6 +6,7 @@
 #include <sys/xattr.h>
 
 #include <atomic>
+#include <future>
 #include <sstream>
 
 #include "fs/proto/fileserver.pb.h"
@@ -406,15 +407,14 @@ TEST_F(Programs, AChangeOfModeBringsNoZeros) {
   std::thread slow([&] { seen.resize(pread(follower, seen.data(), 8, 0)); });
   AwaitTheRead();
   files_.Write("/log", 4, "more");  // another host does this
-  const int before = Calls(SetattrSUProc);
-  std::thread change([&] { EXPECT_EQ(chmod((mount_.path() + "/log").c_str(), 0600), 0); });
-  while (Calls(SetattrSUProc) == before) std::this_thread::sleep_for(std::chrono::milliseconds(5));
-  // The daemon waits for the read for 100 ms before it replies, and then the kernel does.
-  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  auto change =
+      std::async(std::launch::async, [&] { return chmod((mount_.path() + "/log").c_str(), 0600); });
+  // If the kernel took over the new size, it would wait for the read.
+  EXPECT_EQ(change.wait_for(std::chrono::seconds(5)), std::future_status::ready);
   goesOn = true;
   goesOn.notify_all();
   slow.join();
-  change.join();
+  EXPECT_EQ(change.get(), 0);
   EXPECT_EQ(seen, std::string("textmore").substr(0, seen.size()));
   close(follower);
 }

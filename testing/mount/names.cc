@@ -26,12 +26,14 @@ int Changed(int code) {
   return code;
 }
 
-int ReplyEntry(fuse_req_t req, fuse_ino_t parent, const Node& node, const FuseFileAttr& attr) {
+int ReplyEntry(fuse_req_t req, fuse_ino_t parent, const Node& node, const FuseFileAttr& attr,
+               double attrIsValid = ValidSeconds) {
   // A key-value file has no type that the kernel knows. The kernel would drop the entry without a
   // word.
   if (!(attr.stbuf.st_mode & S_IFMT)) return EIO;
-  const fuse_entry_param entry =
+  fuse_entry_param entry =
       Remember(node, attr.stbuf, ValidityOfName(*FidOf(parent), node, attr.stbuf));
+  entry.attr_timeout = attrIsValid;
   if (fuse_reply_entry(req, &entry) != 0) Forget(entry.ino, 1);
   return 0;
 }
@@ -88,12 +90,13 @@ int SetAttributes(fuse_req_t req, fuse_ino_t id, struct stat* wanted, int toSet,
   // access. So try again without the time of access.
   if (code == EPERM && (toSet & FUSE_SET_ATTR_ATIME_NOW)) code = set(mask & ~VORL_ATTR_ATIME);
   if (code) return code;
+  double isValid = ValidSeconds;
   if (toSet & FUSE_SET_ATTR_SIZE) {
     KernelSizeOf(id).Truncated(attr.stbuf.st_size);
   } else {
-    KernelSizeOf(id).ToldOfChange(attr.stbuf.st_size);
+    isValid = KernelSizeOf(id).ToldOfChange(&attr.stbuf);
   }
-  fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
+  fuse_reply_attr(req, &attr.stbuf, isValid);
   return 0;
 }
 
@@ -132,8 +135,9 @@ int Link(fuse_req_t req, fuse_ino_t id, fuse_ino_t parent, const char* name) {
   if (NodeOf(id).isAttributeFile) return EPERM;
   FuseFileAttr attr = {};
   const int code = CodeOf(link_ll(fs, FidOf(id), FidOf(parent), name, &attr));
-  if (code == 0) KernelSizeOf(id).ToldOfChange(attr.stbuf.st_size);
-  return Changed(code) ? code : ReplyEntry(req, parent, {*FidOf(id), false, {}}, attr);
+  if (Changed(code)) return code;
+  const double isValid = KernelSizeOf(id).ToldOfChange(&attr.stbuf);
+  return ReplyEntry(req, parent, {*FidOf(id), false, {}}, attr, isValid);
 }
 
 int Rename(fuse_req_t req, fuse_ino_t from, const char* name, fuse_ino_t to, const char* newName,
