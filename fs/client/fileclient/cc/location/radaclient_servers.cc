@@ -240,10 +240,10 @@ int RadaClient::AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse*
 // Reads the clusters file, and adds the new servers that answer, up to the first one that knows all
 // servers of the cluster.
 bool RadaClient::rereadRadaInfo() {
+  isFileAhead_ = true;  // until a new host answers
   bool lacksAddress = false;
   const Radas found = FindNewRadas(&lacksAddress);
   if (found.empty()) {
-    isFileAhead_ = lacksAddress;
     GTRACE(Cidcache, DEBUG, "No new RADAs found, not updating RADAs info");
     return false;
   }

@@ -895,6 +895,7 @@ TEST_F(MovedClusterTest, IsFoundThoughTheClustersFileIsAheadOfIt) {
   } kCases[] = {
       {"its new host is still starting", "127.0.0.2"},
       {"its new host has no address yet", ""},
+      {"its name still leads to the old host", "127.0.0.1"},
       {"the clusters file couldn't be read", "127.0.0.2", false},
   };
   List(0, reply_.mutable_ipports());
