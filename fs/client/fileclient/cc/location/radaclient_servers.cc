@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <mutex>
-#include <new>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/location/radaclient.h"
@@ -11,7 +10,6 @@
 #include "fs/common/host/background_thread.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/host/log_line.h"
-#include "fs/common/host/shortage.h"
 #include "fs/common/security/clusterconf.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
@@ -217,9 +215,8 @@ bool RadaClient::FindRadas(bool allFailed, RpcBinding* answered) {
     } else {
       GTRACE(Cidcache, DEBUG, "RADA conf file was modified, re-reading RADA info");
     }
-    const bool found = rereadRadaInfo();
-    radaConfFileMtime_ = modified;  // not before, for a shortage may end the search
-    if (found) return true;
+    radaConfFileMtime_ = modified;
+    if (rereadRadaInfo()) return true;
   }
   if (!allFailed) return false;
   rada::ContainerRootLookupResponse reply;
@@ -283,7 +280,7 @@ bool RadaClient::rereadRadaInfo() {
 std::vector<RADAHost> RadaClient::ReadHosts() const {
   std::vector<RADAHost> hosts;
   std::vector<std::string> lines;
-  if (IsShortage(ReadClusterLines(ClusterConfPath(), &lines))) throw std::bad_alloc();
+  ReadClusterLines(ClusterConfPath(), &lines);
   for (const std::string& line : lines) {
     if (line.substr(0, line.find(' ')) != clusterName_) continue;
     auto entry = ParseClusterLine(line, ClusterConfParser::MaxRADAHosts, OptionTokens::Skip);
