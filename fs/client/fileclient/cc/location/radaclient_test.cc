@@ -926,6 +926,17 @@ TEST_F(MovedClusterTest, IsFoundThoughTheClustersFileIsAheadOfIt) {
   }
 }
 
+TEST_F(MovedClusterTest, IsFoundThoughOnlyOneOfItsNewHostsHasAnAddressYet) {
+  Connect(&client_, 1);
+  Play({{EROFS}, {EROFS}});
+  List(0, reply_.mutable_ipports());
+  TestNames::Set(Host, "");
+  WriteConf("one" + Address(1) + Named());
+  EXPECT_THAT(Ask(&client_, Plain), testing::EndsWith("B A 5 = 30"));
+  Move();
+  EXPECT_THAT(Ask(&client_, Plain), testing::EndsWith("A = 0"));
+}
+
 TEST_F(MovedClusterTest, IsFoundByAClientThatStartsWithItsOldHosts) {
   FCClusterConfParser table;
   ccp = &table;
