@@ -398,25 +398,32 @@ TEST_F(Programs, AFollowedLogDelaysNoListing) {
   close(follower);
 }
 
-TEST_F(Programs, AChangeOfModeBringsNoZeros) {
-  files_.MakeFile("/log", "text");
-  const int follower = Open("/log", O_RDONLY);
-  std::atomic<bool> goesOn = false;
-  DelayARead({.delayMillis = 1, .forge = [&](standin::Frame&) { goesOn.wait(false); }});
-  std::string seen(8, '-');
-  std::thread slow([&] { seen.resize(pread(follower, seen.data(), 8, 0)); });
-  AwaitTheRead();
-  files_.Write("/log", 4, "more");  // another host does this
-  auto change =
-      std::async(std::launch::async, [&] { return chmod((mount_.path() + "/log").c_str(), 0600); });
-  // If the kernel took over the new size, it would wait for the read.
-  EXPECT_EQ(change.wait_for(std::chrono::seconds(5)), std::future_status::ready);
-  goesOn = true;
-  goesOn.notify_all();
-  slow.join();
-  EXPECT_EQ(change.get(), 0);
-  EXPECT_EQ(seen, std::string("textmore").substr(0, seen.size()));
-  close(follower);
+TEST_F(Programs, AChangeOfModeOrALinkBringsNoZeros) {
+  for (const bool links : {false, true}) {
+    SCOPED_TRACE(links ? "ln" : "chmod");
+    const std::string name = links ? "/linked" : "/log", log = mount_.path() + name;
+    files_.MakeFile(name, "text");
+    const int follower = Open(name, O_RDONLY);
+    std::atomic<bool> goesOn = false;
+    DelayARead({.delayMillis = 1, .forge = [&](standin::Frame&) { goesOn.wait(false); }});
+    std::string seen(8, '-');
+    std::thread slow([&] { seen.resize(pread(follower, seen.data(), 8, 0)); });
+    AwaitTheRead();
+    files_.Write(name, 4, "more");  // another host does this
+    auto change = std::async(std::launch::async, [&] {
+      return links ? link(log.c_str(), (log + "2").c_str()) : chmod(log.c_str(), 0600);
+    });
+    // If the kernel took over the new size, it would wait for the read. After a link it always
+    // does, for the file's time has changed.
+    const auto status = change.wait_for(std::chrono::seconds(links ? 1 : 5));
+    EXPECT_TRUE(links || status == std::future_status::ready);
+    goesOn = true;
+    goesOn.notify_all();
+    slow.join();
+    EXPECT_EQ(change.get(), 0);
+    EXPECT_EQ(seen, std::string("textmore").substr(0, seen.size()));
+    close(follower);
+  }
 }
 
 TEST_F(Programs, AReadThatHangsHoldsUpNobodyElseInItsDirectory) {
