@@ -198,10 +198,10 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
 
   // Only the search under way uses these.
   std::filesystem::file_time_type radaConfFileMtime_;  // of the clusters file that was last read
-  // The clusters file was read, or couldn't be, and no new host has answered, or one has no address
-  // yet. A new host may still be starting, or its name still lead to the old one. If all known
-  // servers fail, the file is read again, though it hasn't changed.
-  bool isFileAhead_ = false;
+  // If all known servers fail after this time, the clusters file is read again, though it hasn't
+  // changed: names in it may lead to other hosts by then. 0 if the file was read, or couldn't be,
+  // and no new host has answered, or one has no address yet. It may still be starting.
+  uint64_t fileCountsUntilMillis_ = 0;
 };
 
 }  // namespace vorl::fs

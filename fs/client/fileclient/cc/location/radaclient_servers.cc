@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/location/radaclient.h"
 #include "fs/client/fileclient/cc/location/unreachableradas.h"
 #include "fs/common/clock.h"
@@ -38,6 +39,7 @@ void RadaClient::Init(int count, const uint64_t* radaIps) {
   FCClusterConfParser* const table = ccp;
   radaConfFileMtime_ = table ? table->clustersFileTime() : getRadaConfFileMtime();
   radaConfLastCheckedTime_ = Clock::Get().WallSeconds();
+  fileCountsUntilMillis_ = Clock::Get().SteadyMillis() + radaRereadPeriodInSec * 1000;
   Radas radas;
   for (int i = 0; i < std::min<int>(count, RadaList::RadaTabSz); ++i) {
     radas.push_back(GetBindingTo({static_cast<uint32_t>(radaIps[i] >> 32)}, radaIps[i]));
@@ -223,7 +225,8 @@ bool RadaClient::FindRadas(bool allFailed, RpcBinding* answered) {
   const bool isTold = answered && AskForRadas(answered, &reply) == 0 && reply.status() == 0 &&
                       reply.ipports_size() > 0;
   if (isTold && ProcessRADAIPs(reply, /*onlyNews=*/true)) return true;
-  return !isModified && (!isTold || isFileAhead_) && rereadRadaInfo();
+  return !isModified && (!isTold || Clock::Get().SteadyMillis() > fileCountsUntilMillis_) &&
+         rereadRadaInfo();
 }
 
 // Asks for the cluster's servers. Answers an error code if there is no reply.
@@ -237,7 +240,7 @@ int RadaClient::AskForRadas(RpcBinding* rada, rada::ContainerRootLookupResponse*
 // Reads the clusters file, and adds the new servers that answer, up to the first one that knows all
 // servers of the cluster.
 bool RadaClient::rereadRadaInfo() {
-  isFileAhead_ = true;  // until a new host answers
+  fileCountsUntilMillis_ = 0;  // before a new host answers
   bool lacksAddress = false;
   const Radas found = FindNewRadas(&lacksAddress);
   if (found.empty()) {
@@ -268,7 +271,9 @@ bool RadaClient::rereadRadaInfo() {
       break;
     }
   }
-  isFileAhead_ = lacksAddress || !changed;
+  if (changed && !lacksAddress) {
+    fileCountsUntilMillis_ = Clock::Get().SteadyMillis() + radaRereadPeriodInSec * 1000;
+  }
   if (!changed) {
     GTRACE(Cidcache, DEBUG, "None of the new RADAs are reachable, not updating RADAs info");
   }

@@ -937,6 +937,16 @@ TEST_F(MovedClusterTest, IsFoundThoughOnlyOneOfItsNewHostsHasAnAddressYet) {
   EXPECT_THAT(Ask(&client_, Plain), testing::EndsWith("A = 0"));
 }
 
+TEST_F(MovedClusterTest, IsFoundThoughOnlyItsNameTellsWhereItIs) {
+  Connect(&client_, 1);
+  Play({{EROFS}});
+  List(0, reply_.mutable_ipports());
+  Move();
+  EXPECT_EQ(Ask(&client_, Plain), "A A A 5 = 30");
+  ManualClock::ForGood().Advance(601'000);
+  EXPECT_EQ(Ask(&client_, Plain), "A A = 0");
+}
+
 TEST_F(MovedClusterTest, IsFoundByAClientThatStartsWithItsOldHosts) {
   FCClusterConfParser table;
   ccp = &table;
