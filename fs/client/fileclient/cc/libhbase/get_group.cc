@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/libhbase/get_group.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <iterator>
 #include <mutex>
@@ -80,13 +81,13 @@ void GetGroup::Sort(Gets* gets, TabletRef firstTablet) {
   }
 }
 
-// Takes the first get, and all that can travel with it.
-void GetGroup::TakeFrom(Gets* gets) {
+// Takes the first get, and those that can travel with it, at most `most` in all.
+void GetGroup::TakeFrom(Gets* gets, int most) {
   const auto isInTablet = [this](VoduZOGetHandle& get) {
     return tablet_ ? tablet_->Holds(get.key()) : !tablets().FindCached(get.key());
   };
   numGets_ = 0;
-  for (VoduZOGetHandle *get = &first_, *next; get; get = next) {
+  for (VoduZOGetHandle *get = &first_, *next; get && numGets_ < most; get = next) {
     next = gets->Next(get);
     if (get == &first_ || (get->vdbInode == first_.vdbInode &&
                            get->group_.waitsForPuts_ == waitsForPuts_ && isInTablet(*get))) {
@@ -125,11 +126,11 @@ void GetGroup::doWork() {
   if (WorkerPool::HasNext()) return WorkerPool::EnqPart(this);
   StopWaiting();
   if (!tablet_ && numGets_ > 1) {
-    if (CodeOf([this] { return FindTablet(); })) EnqEachAlone();
+    if (const int err = CodeOf([this] { return FindTablet(); })) EnqAgain(err);
     return;
   }
   const int err = Read();
-  if (err && numGets_ > 1) return EnqEachAlone();
+  if (err && numGets_ > 1) return EnqAgain(err);
   if (err) first_.Fail(err);
   // From here on the program's callbacks run. Their time must not make the server look slow. They
   // may send these gets again, or destroy them and this group.
@@ -160,17 +161,21 @@ int GetGroup::FindTablet() {
   return 0;
 }
 
-// After a failure each get runs alone, so that a bad row fails only its own get. No other get joins
-// it.
-void GetGroup::EnqEachAlone() {
+// Queues all gets anew, after they have failed together with `err`. Those of a large group first
+// travel in small groups, since most of these have no bad row. Those of a small group travel alone,
+// so that a bad row fails only its own get. No other get joins them.
+void GetGroup::EnqAgain(int err) {
+  constexpr int Few = 8;
+  // EAGAIN says that no server has answered, and that a soft mount has tried enough. That may have
+  // taken minutes, so each get has only one more try.
+  const int most = numGets_ > Few && err != EAGAIN ? Few : 1;
   Gets gets;
   gets.TakeFront(&gets_);
-  while (VoduZOGetHandle* const get = gets.Front()) {
-    GetGroup* const alone = &get->group_;
-    alone->tablet_ = alone->tablets().FindCached(get->key());
-    alone->gets_.PushBack(get);
-    alone->numGets_ = 1;
-    WorkerPool::EnqPart(alone);
+  while (VoduZOGetHandle* const first = gets.Front()) {
+    GetGroup* const part = &first->group_;  // perhaps this group itself
+    part->tablet_ = part->tablets().FindCached(first->key());
+    part->TakeFrom(&gets, part->tablet_ ? most : 1);
+    WorkerPool::EnqPart(part);
   }
 }
 

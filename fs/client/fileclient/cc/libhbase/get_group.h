@@ -1,5 +1,7 @@
 #pragma once
 
+#include <climits>
+
 #include "fs/client/fileclient/cc/libhbase/thread_pool.h"
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
 #include "fs/rpc/intrusive_list.h"
@@ -30,14 +32,14 @@ class GetGroup final : public ClientAsyncHandle {
 
  private:
   TabletCache& tablets() const;
-  void TakeFrom(Gets* gets);
+  void TakeFrom(Gets* gets, int most = INT_MAX);
   GetGroup** PlaceLocked() const;
   bool JoinAnother();
   void StopWaiting();
   int FindTablet();
   int Read();
   int ReadRows();
-  void EnqEachAlone();
+  void EnqAgain(int err);
 
   VoduZOGetHandle& first_;
   Gets gets_;

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/trace/trace.h"
 
@@ -422,7 +423,7 @@ TEST_F(TableCalls, QueuedGetsOfATabletShareACall) {
     keys[3] = keys[4];
     if (oneIsBad) {
       const auto isBad = [](std::string_view key) { return key == "k77"; };
-      tables_.Inject(fid_, {EACCES, 2, isBad, GetProc});
+      tables_.Inject(fid_, {EACCES, 3, isBad, GetProc});
     }
     const int calls = Calls(GetProc);
     std::map<void*, std::string> keyOf;
@@ -440,8 +441,31 @@ TEST_F(TableCalls, QueuedGetsOfATabletShareACall) {
       EXPECT_EQ(Consume(answer), oneIsBad && key == "k77" ? "error 13" : key + " f:q=" + key);
       hb_get_destroy(answer.handle);
     }
-    EXPECT_TRUE(oneIsBad || Calls(GetProc) - calls == 2);
+    // The tablet with the bad row has 30 gets. They come together, in groups of eight and a rest,
+    // and then those of one group come alone.
+    EXPECT_EQ(Calls(GetProc) - calls, oneIsBad ? 2 + 4 + 8 : 2);
   }
+}
+
+// A soft mount gives up after three attempts, which may take minutes. A get that has failed in
+// company must not go through them more than once again.
+TEST_F(TableCalls, GetsThatNoServerAnswersAreTriedAloneAtOnce) {
+  constexpr int Gets = 20;
+  clusterClient_->cidCache_.setHardMount(false);
+  EXPECT_EQ(Get("r"), "");  // looks up the tablet
+  Inject(GetProc, {.times = 3, .drop = true});
+  const int calls = Calls(GetProc);
+  {
+    const HeldWorkers held;
+    for (int i = 0; i < Gets; ++i) SendGet(NewGet("r"));
+  }
+  for (int i = 0; i < Gets; ++i) {
+    const Inbox::Answer answer = inbox_.Take();
+    EXPECT_EQ(Consume(answer), "");
+    hb_get_destroy(answer.handle);
+  }
+  EXPECT_EQ(Calls(GetProc) - calls, 3 + Gets);
+  clusterClient_->cidCache_.setHardMount(true);
 }
 
 TEST_F(TableCalls, AGetReadsWhatWasPutJustBeforeIt) {
