@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/libhbase/table_pools_testing.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
 
 namespace vorl::fs {
 namespace {
@@ -379,6 +380,43 @@ TEST(TablePools, AGetWaitsForPutsOfItsOwnRowOnly) {
       EXPECT_EQ(Consume(waiting.Take()) + Consume(waiting.Take()), "a f:q=v");
     });
   }
+}
+
+// The gets share a request, which fails. Meanwhile the client learns that their tablet was split.
+// The server of its second half hangs.
+TEST(TablePools, GetsThatTryAgainWaitForTheirOwnTabletOnly) {
+  WithSettings("", [](TableServers& servers) {
+    constexpr int Pairs = 8;
+    HalfHung half(&servers, /*hungTablet=*/1);
+    Caller caller("/half");
+    CachedTable table;
+    ASSERT_EQ(caller.inside().getVorlTableInode("/half", &table), 0);
+    TabletCache& tablets = table->inode->table().tablets();
+    standin::Node& healthy = servers.cluster_.server(half.ServerOf(half.fid_, 0));
+    healthy.Inject(DBServerProgramId, GetProc,
+                   {.delayMillis = standin::Fault::Long, .status = EACCES});
+    tablets.AddTabletEntry(std::make_shared<TabletEntry>(
+        TabletEntry{servers.tables_.Tablets(half.fid_)[0].fid(), "", ""}));
+    Inbox waiting;
+    {
+      const HeldWorkers held;
+      for (int i = 0; i < Pairs; ++i) {
+        caller.SendGet(caller.NewGet("a"));
+        hb_get_send(caller.client_, caller.NewGet("z"), Inbox::OnRow, &waiting);
+      }
+    }
+    ASSERT_TRUE(healthy.WaitForDelayed(1));
+    for (const char* key : {"a", "z"}) {
+      TabletEntry tablet;
+      ASSERT_EQ(LookupTabletRPC(table->inode, key, &tablet, false), 0);
+      tablets.AddTabletEntry(std::make_shared<TabletEntry>(tablet));
+    }
+    healthy.EndDelays();
+    for (int i = 0; i < Pairs; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+    EXPECT_EQ(waiting.size(), 0u);
+    half.Heal();
+    for (int i = 0; i < Pairs; ++i) EXPECT_EQ(waiting.Take().err, 0);
+  });
 }
 
 TEST(TablePools, AFlushWaitsForNobody) {
