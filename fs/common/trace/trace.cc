@@ -166,7 +166,7 @@ GTraceSingleThread* GTrace::GetMyGT() {
 }
 
 void GTrace::Record(const Origin& origin, std::span<const StringRef> strings,
-                    std::span<const uint64_t> numbers) {
+                    std::span<const uint64_t> numbers) noexcept {
   GTraceSingleThread* buffer = GetMyGT();
   const size_t slots = origin.pattern == TracePattern::Preformatted ? 4 : 1;
   const size_t slotBytes = slots * buffer->maxstrlen_bytes();

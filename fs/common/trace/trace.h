@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <optional>
 #include <span>
 #include <type_traits>
@@ -28,7 +29,8 @@
 //   GTRACE(Cidcache, ERROR, "Container %u: no master, err %d", cid, err);
 //
 // Modules, levels and files are the constants of trace_tables.h. Unless the module records that
-// level, no argument is evaluated.
+// level, no argument is evaluated. If there is no memory for an argument, the line is left out, and
+// the code goes on. So destructors and functions that must not fail may log, too.
 //
 // The format is a literal; without arguments it is printed as it stands, "%%" included. %s takes a
 // string of any kind (copied, and cut to 63 characters unless the library was started with more),
@@ -40,8 +42,11 @@
   do {                                                                             \
     if (::vorl::fs::GTrace::Records(::vorl::fs::TraceModule::MODULE,               \
                                     ::vorl::fs::TraceLevel::LEVEL)) [[unlikely]] { \
-      ::vorl::fs::TraceLine(ThisFile, __LINE__, ::vorl::fs::TraceModule::MODULE,   \
-                            ::vorl::fs::TraceLevel::LEVEL, __VA_ARGS__);           \
+      try {                                                                        \
+        ::vorl::fs::TraceLine(ThisFile, __LINE__, ::vorl::fs::TraceModule::MODULE, \
+                              ::vorl::fs::TraceLevel::LEVEL, __VA_ARGS__);         \
+      } catch (const std::bad_alloc&) {                                            \
+      }                                                                            \
     }                                                                              \
   } while (false)
 
@@ -72,7 +77,7 @@ class GTrace {
   // GTRACE.
   template <class... Args>
   void Gtrace(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level, uint64_t userDefID,
-              std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) {
+              std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) noexcept {
     if (!Records(module, level)) return;
     StringRef strings[sizeof...(Args) + 1];
     uint64_t numbers[sizeof...(Args) + 1];
@@ -144,7 +149,7 @@ class GTrace {
     const char* fmt;
   };
   void Record(const Origin& origin, std::span<const StringRef> strings,
-              std::span<const uint64_t> numbers);
+              std::span<const uint64_t> numbers) noexcept;
 
   // One for each module number that an entry can hold. Numbers that no module has record only FATAL
   // lines.
@@ -174,10 +179,10 @@ extern constinit std::atomic<GTrace*> GT;
 // Any later call changes nothing. Answers 0 or an error code.
 int InitGT(GTrace* gt, const char* logFile, uint32_t maxstrlen);
 
-// What GTRACE calls.
+// What GTRACE calls. It is noexcept, so lines with plain arguments need no handler in GTRACE.
 template <class... Args>
 void TraceLine(uint16_t fileId, uint16_t lineNo, uint8_t module, uint8_t level,
-               std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) {
+               std::type_identity_t<TraceFormat<Args...>> fmt, const Args&... args) noexcept {
   if (GTrace* gt = GT) gt->Gtrace(fileId, lineNo, module, level, GetMyThreadId(), fmt, args...);
 }
 

@@ -7,6 +7,7 @@
 #include <new>
 #include <utility>
 
+#include "fs/common/host/call_frame.h"
 #include "fs/common/host/standard_streams.h"
 #include "fs/common/trace/trace_format.h"
 
@@ -24,6 +25,9 @@ std::atomic<bool> GTraceSingleThread::debugTraceEnabled_{false};
 
 // While this object lives, only its thread may print. Converts to false if
 // another thread didn't finish in time.
+//
+// Nor can its thread be cancelled: the system would unwind the stack as for an exception, and the
+// functions that record a line are noexcept.
 class GTraceSingleThread::Turn {
  public:
   enum Patience {
@@ -58,6 +62,7 @@ class GTraceSingleThread::Turn {
   explicit operator bool() const { return has_; }
 
  private:
+  const NoCancellation untilItIsOver_;
   GTraceSingleThread& buffer_;
   bool has_ = true;
 };

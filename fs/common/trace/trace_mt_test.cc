@@ -98,6 +98,36 @@ TEST(TraceThreads, NobodyWaitsForAPipeThatIsNotRead) {
                                          " lines dropped)\n"));
 }
 
+// A cancelled thread logs while another thread prints, and so has to wait for its turn to print. If
+// it ended there, the whole process would.
+TEST(TraceThreads, ACancelledThreadEndsBehindItsLine) {
+  struct Printer {
+    GTrace trace;
+    bool isBehind = false;
+  } printer;
+  ASSERT_EQ(0, printer.trace.Initialize(4096, GTraceSingleThread::Buffered, /*isFileClient=*/true,
+                                        nullptr, 0, 1, 0, 64));
+  const auto write = [](void* cookie, const char*, size_t size) -> ssize_t {
+    auto* const printing = static_cast<Printer*>(cookie);
+    if (printing->isBehind) return size;
+    std::thread([printing] {
+      pthread_cancel(pthread_self());
+      Say(&printing->trace, TraceLevel::FATAL, "a line that is printed at once");
+      printing->isBehind = true;
+      pthread_testcancel();
+      ADD_FAILURE() << "the thread wasn't cancelled";
+    }).join();
+    return size;
+  };
+  FILE* const stream = fopencookie(&printer, "w", {nullptr, write, nullptr, nullptr});
+  printer.trace.Buffers()[0].SetFile(stream, false);
+  Say(&printer.trace, TraceLevel::FATAL, "prints");
+  EXPECT_TRUE(printer.isBehind);
+  printer.trace.Flush();
+  printer.trace.Buffers()[0].SetFile(stderr, false);
+  fclose(stream);
+}
+
 TEST(TraceThreads, InstancesShareTheFlusher) {
   TraceTestLog log;
   {

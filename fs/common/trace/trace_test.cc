@@ -62,6 +62,16 @@ TEST(Trace, IsPrintedOnceByWhoeverLogged) {
   EXPECT_THAT(GetCapturedStderr(), MatchesRegex("[^\n]* by the parent\n"));
 }
 
+TEST(Trace, ALineWithoutMemoryIsLeftOut) {
+  ASSERT_EQ(0, InitGT(nullptr, nullptr, 64));
+  CaptureStderr();
+  const auto text = []() -> std::string { throw std::bad_alloc(); };
+  GTRACE(Cidcache, ERROR, "%s", text());
+  GTRACE(Cidcache, ERROR, "the next line");
+  GT.load()->Flush();
+  EXPECT_THAT(GetCapturedStderr(), MatchesRegex("[^\n]* the next line\n"));
+}
+
 TEST(Trace, StringsAreCopiedAndCut) {
   TraceTestLog log;
   GTrace trace;

@@ -134,11 +134,17 @@ class Ration final : ClientAsyncHandle {
   std::binary_semaphore done_{0};
 };
 
+// The parameter is the level of the log. An operation goes on if there is no memory for a log line.
+class TableWorkerMemoryTest : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Trace, TableWorkerMemoryTest, testing::Values("ERROR", "DEBUG"));
+
 // Each operation is repeated with a larger ration, until the worker has enough memory for it.
-TEST(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
+TEST_P(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
   InNewProcess([] {
     TableServers servers;
-    World::Get().safe.installRoot().Write("conf/dbclient.conf", "fs.vorl.pool.threads=1\n");
+    World::Get().safe.installRoot().Write(
+        "conf/dbclient.conf",
+        "fs.vorl.pool.threads=1\nfs.vorl.trace=" + std::string(GetParam()) + "\n");
     const std::string path = "/a_table_whose_name_takes_memory";
     servers.MakeTable(path);
     Caller caller(path);
