@@ -7,7 +7,7 @@
 
 namespace vorl::fs {
 
-const char* STRERROR(int code) {
+const char* STRERROR(int code) noexcept {
   const int positive = code == INT_MIN ? code : abs(code);
   switch (positive) {
     case ESTALE:

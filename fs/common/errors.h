@@ -18,6 +18,6 @@ constexpr bool IsOfTicket(int code) {
 }
 
 // The text of an error code, whatever its sign. Never null.
-const char* STRERROR(int code);
+const char* STRERROR(int code) noexcept;
 
 }  // namespace vorl::fs
