@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/tableops/api_user.h"
 #include "fs/client/fileclient/cc/tableops/id_names.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -250,9 +251,9 @@ JniCall::~JniCall() {
 
 void JniCall::Announce(uint16_t file, Line enter, Line exit, const char* subject, uint16_t line) {
   if (!GTrace::Records(TraceModule::JniCommon, TraceLevel::DEBUG)) return;
-  exit_.reset(new Exit{exit, subject ? subject : "(nil)", file, line});
-  TraceLine<const char*>(file, line, TraceModule::JniCommon, TraceLevel::DEBUG, enter,
-                         exit_->subject.c_str());
+  if (!subject) subject = "(nil)";
+  TraceLine<const char*>(file, line, TraceModule::JniCommon, TraceLevel::DEBUG, enter, subject);
+  CodeOf([&] { return exit_.reset(new Exit{exit, subject, file, line}), 0; });
 }
 
 int JniCall::CheckClient() {

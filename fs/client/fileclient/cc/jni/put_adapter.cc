@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/bulkload/bulk_load_row.h"
 #include "fs/client/fileclient/cc/jni/client_hold.h"
 #include "fs/client/fileclient/cc/jni/put_cells.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/rowfmt/cells/rowcol_encoder.h"
 #include "fs/common/trace/trace.h"
 
@@ -152,8 +153,11 @@ void VorlJniPut::callBack(int status) {
   const InDone inDone;
   jniEnv_->CallVoidMethod(putObj_, putFieldsInfo_->JMID_done);
   if (jniEnv_->ExceptionCheck()) {
-    const std::string thrown = TakeException(jniEnv_);
-    GTRACE(ApiCommon, ERROR, "JniCallBack: done() has thrown %s", thrown);
+    CodeOf([&] {
+      const std::string thrown = TakeException(jniEnv_);
+      GTRACE(ApiCommon, ERROR, "JniCallBack: done() has thrown %s", thrown);
+      return 0;
+    });
   }
   GTRACE(ApiCommon, DEBUG, "JniCallBack end %lld done", status);
 }

@@ -20,24 +20,24 @@ constexpr TopicSource PlainTopic;
 
 int JudgeCreation(int err, std::string_view topicFullName, const TopicSource& source) {
   if (err == 0) return 0;
-  const std::string name = PrintableName(topicFullName);
   if (err == EEXIST) {
-    GTRACE(StreamsClient, DEBUG, "Adding a topic (%s) that already exists", name);
+    GTRACE(StreamsClient, DEBUG, "Adding a topic (%s) that already exists",
+           PrintableName(topicFullName));
     if (!source.upstream) return 0;
     GTRACE(StreamsClient, ERROR,
            "Adding a topic (%s) that already exists, and failed to reuse it. useExistingTopic flag "
            "(%s)",
-           name, source.useExistingTopic ? "true" : "false");
+           PrintableName(topicFullName), source.useExistingTopic ? "true" : "false");
     return err;
   }
   if (err == EPERM) {
     GTRACE(StreamsClient, ERROR,
            "Cannot send to a topic (%s) that doesn't exist. Can't create topic, autoCreateTopics "
            "disabled.",
-           name);
+           PrintableName(topicFullName));
   } else {
-    GTRACE(StreamsClient, ERROR, "Unexpected error while creating topic %s, err %s (%lld)", name,
-           STRERROR(std::abs(err)), err);
+    GTRACE(StreamsClient, ERROR, "Unexpected error while creating topic %s, err %s (%lld)",
+           PrintableName(topicFullName), STRERROR(std::abs(err)), err);
   }
   GTRACE(StreamsClient, ERROR, "FetchTopicMetadatAndPossiblyCreateTopic: create topic failed %d",
          err);
