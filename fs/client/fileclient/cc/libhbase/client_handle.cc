@@ -5,7 +5,8 @@
 #include <cerrno>
 
 #include "fs/client/fileclient/cc/libhbase/call_back.h"
-#include "fs/client/fileclient/cc/libhbase/op_handle.h"
+#include "fs/client/fileclient/cc/libhbase/get_handle.h"
+#include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
 #include "fs/common/assert.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/host/unsent_data.h"
@@ -33,17 +34,23 @@ int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation,
   // A scan's end is no send: if it is refused, the calling thread itself ends the scan.
   const bool failIfFull = !table || FullQueuesRefuseSend();
   if (!op->BeginWaiting(table, failIfFull)) return ENOBUFS;
-  const int err = isMutation ? EnqueueMutation(op, failIfFull) : EnqueueRead(op, failIfFull);
+  const int err = isMutation ? EnqueueMutation(static_cast<VoduZOMutationHandle*>(op), failIfFull)
+                             : EnqueueRead(op, failIfFull);
   if (err) op->EndWaiting();
   return err;
 }
 
-// Queues the read without the client's lock, because workers take that lock for each read, too.
+// Queues the read without the client's lock, because workers take that lock for each read, too. If a
+// mutation of a get's row is queued, that mutation's worker queues the get.
 int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op, bool failIfQueueFull) {
   {
     Lock lock(clientHandleMtx);
     if (!callersPin_) return EINVAL;
     ++numOutStandingAsyncRequests;
+    if (numQueuedMutations_ > 0 && op->opType == VDB_OPERATION_TYPE::GET) {
+      auto* const get = static_cast<VoduZOGetHandle*>(op);
+      if (queuedRows_.Follow(get, get->HashOfRow())) return 0;
+    }
   }
   if (VorlThreadPool::EnqueueHandle(op, failIfQueueFull)) return 0;
   operationFlushed(false, op->sequenceNumber);
@@ -52,7 +59,8 @@ int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op, bool failIfQueueFull) {
 
 // Counts a mutation only once it is queued, and holds the lock for both. Otherwise a flush could
 // wait for a mutation that is then refused, and would call back within this send.
-int VoduZOClientHandle::EnqueueMutation(VoduZOOpHandle* op, bool failIfQueueFull) {
+int VoduZOClientHandle::EnqueueMutation(VoduZOMutationHandle* op, bool failIfQueueFull) {
+  const uint64_t row = op->HashOfRow();
   VorlThreadPool::Waker waker;
   Lock lock(clientHandleMtx);
   if (!callersPin_) return EINVAL;
@@ -60,6 +68,7 @@ int VoduZOClientHandle::EnqueueMutation(VoduZOOpHandle* op, bool failIfQueueFull
   if (!VorlThreadPool::EnqueueHandle(op, failIfQueueFull, &waker)) return ENOBUFS;
   ++numOutStandingAsyncRequests;
   ++last_.numEnqueuedMutations;
+  queuedRows_.Enter(op, row);
   if (numQueuedMutations_++ == 0) UnsentData::Note(UnsentData::Tables, true);
   return 0;
 }
@@ -84,9 +93,10 @@ void VoduZOClientHandle::FlushAndLeave(Lock& lock) {
   connection->flushInodes();
 }
 
-void VoduZOClientHandle::dequeueMutation(uint64_t sequenceNumber) {
+void VoduZOClientHandle::dequeueMutation(VoduZOMutationHandle* mutation, QueuedRows::Gets* gets) {
   Lock lock(clientHandleMtx);
-  FlushCallRecord& record = RecordOfLocked(sequenceNumber);
+  queuedRows_.Leave(mutation, gets);
+  FlushCallRecord& record = RecordOfLocked(mutation->sequenceNumber);
   VORL_ASSERT(record.numEnqueuedMutations > 0);
   --record.numEnqueuedMutations;
   if (--numQueuedMutations_ == 0) UnsentData::Note(UnsentData::Tables, false);

@@ -6,9 +6,11 @@
 #include <mutex>
 
 #include "fs/client/fileclient/cc/libhbase/connection.h"
+#include "fs/client/fileclient/cc/libhbase/queued_rows.h"
 
 namespace vorl::fs {
 
+class VoduZOMutationHandle;
 class VoduZOOpHandle;
 
 // The client behind an hb_client_t. Counts the operations that are sent on it, so that it knows
@@ -32,8 +34,8 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   int enqueueOperation(VoduZOOpHandle* op, bool isMutation, VoduZOTableInode* table);
   bool IsGone();
   // A worker calls this once for each send of a mutation: when the mutation is in its table's
-  // buffers, or has been sent.
-  void dequeueMutation(uint64_t sequenceNumber);
+  // buffers, or has been sent. The caller has to queue the `gets` that have waited for this.
+  void dequeueMutation(VoduZOMutationHandle* mutation, QueuedRows::Gets* gets);
   // Call this after the operation's callback. This function and enqueueFlushCall() may end the
   // client, so don't touch it afterwards.
   void operationFlushed(bool isMutation, uint64_t sequenceNumber);
@@ -65,7 +67,7 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
       : vdbConn(connection->shared_from_this()) {}
 
   int EnqueueRead(VoduZOOpHandle* op, bool failIfQueueFull);
-  int EnqueueMutation(VoduZOOpHandle* op, bool failIfQueueFull);
+  int EnqueueMutation(VoduZOMutationHandle* op, bool failIfQueueFull);
   FlushCallRecord& RecordOfLocked(uint64_t sequenceNumber);
   void FlushAndLeave(Lock& lock);
   void FireDueRecords(Lock& lock);
@@ -74,6 +76,7 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   std::mutex clientHandleMtx;
   uint32_t numOutStandingAsyncRequests = 0;
   uint32_t numQueuedMutations_ = 0;  // sent by the program, but not taken by a worker yet
+  QueuedRows queuedRows_;            // of these mutations
   std::deque<FlushCallRecord> flushCalls;
   // Counts the mutations since the last flush. Its callback is null until the client's end begins:
   // then it is the disconnection callback.

@@ -35,8 +35,7 @@ GetGroup** GetGroup::PlaceLocked() const {
       (numberOf(first_.vdbInode.get()) + numberOf(tablet_.get())) * 0x9E3779B97F4A7C15;
   GetGroup** place = &waiting[(hash >> 32) % std::size(waiting)];
   const auto isLikeThis = [this](const GetGroup& group) {
-    return group.first_.vdbInode == first_.vdbInode && group.tablet_ == tablet_ &&
-           group.waitsForPuts_ == waitsForPuts_;
+    return group.first_.vdbInode == first_.vdbInode && group.tablet_ == tablet_;
   };
   while (*place && !isLikeThis(**place)) place = &(*place)->inBucket_;
   return place;
@@ -48,30 +47,17 @@ TabletCache& GetGroup::tablets() const {
 
 // Other threads may add gets meanwhile, so this uses only what stays as it is.
 ServerName GetGroup::Server() {
-  const std::string_view key = first_.key();
-  if (waitsForPuts_) {
-    const ServerName rows = ServerOfRowsBefore(first_.vdbInode->inode, key, key);
+  Inode* const table = first_.vdbInode->inode;
+  if (table->table().quibra()) {
+    const ServerName rows = ServerOfRowsBefore(table, first_.key(), first_.key());
     if (rows != NoServer) return rows;
   }
   // Gets of an unknown tablet first wait for the table's own server, which knows it.
-  Inode* const table = first_.vdbInode->inode;
   return ServerOfCid{table->iTab()->client(),
                      (tablet_ ? tablet_->fid : table->primaryFid()).cid()}();
 }
 
-void GetGroup::Sort(Gets* gets, TabletRef firstTablet) {
-  {
-    PutBuffers::Lock lock;  // one for all gets of a table that follow each other
-    const PutBuffers* locked = nullptr;
-    for (VoduZOGetHandle* get = gets->Front(); get; get = gets->Next(get)) {
-      PutBuffers& puts = get->vdbInode->inode->table().puts();
-      if (std::exchange(locked, &puts) != &puts) {
-        lock = {};  // never holds two at a time
-        lock = puts.LockForPuts();
-      }
-      get->group_.waitsForPuts_ = puts.BeginFlushOf(get->key(), lock);
-    }
-  }
+void GetGroup::Enqueue(Gets* gets, TabletRef firstTablet) {
   while (VoduZOGetHandle* const first = gets->Front()) {
     GetGroup* const group = &first->group_;
     group->tablet_ = firstTablet ? std::exchange(firstTablet, nullptr)
@@ -89,8 +75,7 @@ void GetGroup::TakeFrom(Gets* gets, int most) {
   numGets_ = 0;
   for (VoduZOGetHandle *get = &first_, *next; get && numGets_ < most; get = next) {
     next = gets->Next(get);
-    if (get == &first_ || (get->vdbInode == first_.vdbInode &&
-                           get->group_.waitsForPuts_ == waitsForPuts_ && isInTablet(*get))) {
+    if (get == &first_ || (get->vdbInode == first_.vdbInode && isInTablet(*get))) {
       gets_.PushBack(get);
       ++numGets_;
     }
@@ -156,8 +141,8 @@ int GetGroup::FindTablet() {
     next = gets.Next(get);
     if (tablet->Holds(get->key()) || (isOdd = !isOdd)) half.PushBack(get);
   }
-  Sort(&half, std::move(tablet));
-  Sort(&gets);
+  Enqueue(&half, std::move(tablet));
+  Enqueue(&gets);
   return 0;
 }
 
@@ -208,8 +193,10 @@ int GetGroup::ReadRows() {
   std::sort(byKey.begin(), byKey.end(), [](ApiCommonGet* a, ApiCommonGet* b) {
     return static_cast<VorlCGet*>(a)->rowKey < static_cast<VorlCGet*>(b)->rowKey;
   });
-  if (const int err = apiCommonGet(byKey, /*shouldFlush=*/waitsForPuts_, table->inode,
-                                   table->connection->clusterClient, nullptr, false)) {
+  // Only in a stream, the calling worker waits for puts.
+  if (const int err =
+          apiCommonGet(byKey, /*shouldFlush=*/table->inode->table().quibra(), table->inode,
+                       table->connection->clusterClient, nullptr, false)) {
     return std::abs(JudgeTableError(table->inode, err));
   }
 

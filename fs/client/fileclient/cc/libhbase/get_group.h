@@ -10,10 +10,9 @@ namespace vorl::fs {
 
 class VoduZOGetHandle;
 
-// Gets that share a request. They have their open table and their tablet in common, and either all
-// of them wait for puts of their rows, or none does.
+// Gets that share a request. They have their open table and their tablet in common.
 //
-//   Sort -> waits for a worker, and further gets join it -> doWork -> read -> called back
+//   Enqueue -> waits for a worker, and further gets join it -> doWork -> read -> called back
 //
 // Part of the group's first get, so a group needs no memory. While it waits for a worker, a lock
 // that all groups share guards its list.
@@ -25,7 +24,7 @@ class GetGroup final : public ClientAsyncHandle {
 
   // Lets the gets join groups that wait already, and queues new groups for the others. The tablet
   // of the first get may be given. Call this at the end of an item, see EnqPart().
-  static void Sort(Gets* gets, TabletRef firstTablet = nullptr);
+  static void Enqueue(Gets* gets, TabletRef firstTablet = nullptr);
 
   ServerName Server() override;
   void doWork() override;
@@ -45,7 +44,6 @@ class GetGroup final : public ClientAsyncHandle {
   Gets gets_;
   int numGets_ = 0;
   TabletRef tablet_;              // has the rows of all these gets; null if it isn't known
-  bool waitsForPuts_ = false;     // of first_, also while that is in another get's group
   GetGroup* inBucket_ = nullptr;  // another waiting group with the same hash
 };
 

@@ -1,8 +1,8 @@
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
 
-#include <bitset>
-#include <functional>
+#include <utility>
 
+#include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 
@@ -13,28 +13,51 @@ constexpr auto ThisFile = TraceFile::LibhbaseGetHandle;
 
 }  // namespace
 
+// Removes the gets that have to wait for puts of their rows.
+void VoduZOGetHandle::WaitForPuts(GetGroup::Gets* gets) {
+  GetGroup::Gets ready;
+  PutBuffers::Lock lock;  // one for all gets of a table that follow each other
+  const PutBuffers* locked = nullptr;
+  while (VoduZOGetHandle* const get = gets->PopFront()) {
+    PutBuffers& puts = get->vdbInode->inode->table().puts();
+    if (std::exchange(locked, &puts) != &puts) {
+      lock = {};  // never holds two at a time
+      lock = puts.LockForPuts();
+    }
+    // A get that waits may be another worker's as soon as this one releases the lock.
+    get->hasWaited_ = !get->hasWaited_ && puts.BeginWaitForRowLocked(get->key(), get);
+    if (!get->hasWaited_) ready.PushBack(get);
+  }
+  gets->TakeFront(&ready);
+}
+
 VoduZOGetHandle::VoduZOGetHandle(std::string_view rowKey) : RowOpHandle(VDB_OPERATION_TYPE::GET) {
   vorlGet.rowKey = StringRef(rowKey);
   vorlGet.rc.setMaxVersions = true;
 }
 
-// Takes the gets of the worker's batch: the more are sorted at once, the more share a request. But
-// a get doesn't overtake a mutation of its row. Programs that wait for neither expect to read what
-// they have just put.
+// Takes the gets of the worker's batch: the more are sorted at once, the more share a request.
 void VoduZOGetHandle::doWork() {
   GetGroup::Gets gets;
   gets.PushBack(this);
-  std::bitset<1024> changed;  // by the hashes of their keys, the rows of the mutations
   WorkerPool::TakeEach([&](WorkItem* item) {
-    auto* const op = dynamic_cast<RowOpHandle*>(item);
-    if (!op) return false;
-    const size_t row = std::hash<std::string_view>()(op->key()) % changed.size();
-    if (!Is(*op)) changed.set(row);
-    if (changed[row]) return false;
-    gets.PushBack(static_cast<VoduZOGetHandle*>(op));
-    return true;
+    auto* const get = dynamic_cast<VoduZOGetHandle*>(item);
+    if (get) gets.PushBack(get);
+    return get != nullptr;
   });
-  GetGroup::Sort(&gets);
+  WaitForPuts(&gets);
+  GetGroup::Enqueue(&gets);
+}
+
+void VoduZOGetHandle::WaitOrEnqueue(GetGroup::Gets* gets) {
+  WaitForPuts(gets);
+  while (VoduZOGetHandle* const get = gets->PopFront()) {
+    VorlThreadPool::EnqueueHandle(get, /*failIfQueueFull=*/false);
+  }
+}
+
+void VoduZOGetHandle::EndWaitForRow() {
+  VorlThreadPool::EnqueueHandle(this, /*failIfQueueFull=*/false);
 }
 
 void VoduZOGetHandle::Fail(int err) {

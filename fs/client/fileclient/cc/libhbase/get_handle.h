@@ -3,17 +3,24 @@
 #include "fs/client/fileclient/cc/libhbase/get_group.h"
 #include "fs/client/fileclient/cc/libhbase/op_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
+#include "fs/client/fileclient/cc/tables/put_buffers.h"
 
 namespace vorl::fs {
 
 // A get. Gets that wait for a worker at the same time travel in groups.
-class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup> {
+//
+//   queued -> puts of its row are under way: waits for them without a worker, and is queued again
+//          -> none are, or it has waited already: joins a group
+class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup>, public RowReader {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::GET); }
 
   explicit VoduZOGetHandle(std::string_view rowKey);
 
+  // Lets those of the gets wait whose rows are being put, and queues the others.
+  static void WaitOrEnqueue(GetGroup::Gets* gets);
   void doWork() override;
+  void EndWaitForRow() override;
 
   std::string_view tableName() override { return vorlGet.tableName; }
   std::string_view key() override { return vorlGet.rowKey.view(); }
@@ -24,10 +31,14 @@ class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup> {
  private:
   friend class GetGroup;
 
+  static void WaitForPuts(GetGroup::Gets* gets);
   void TakeRow(const std::shared_ptr<Arena>& reply, VorlCResult::FamilyNames* names);
   void Fail(int err);
   void RetryOrComplete();
 
+  // It has waited for puts, and is queued again. It doesn't wait a second time: otherwise a row
+  // that is put all the time could never be read.
+  bool hasWaited_ = false;
   GetGroup group_{this};
 
   // The outcome, kept between the read and the callback.

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "fs/client/fileclient/cc/libhbase/get_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_increment.h"
@@ -88,7 +89,11 @@ void VoduZOMutationHandle::doWork() {
   if (status == 0) status = std::abs(CodeOf([&] { return Run(&buffered); }));
   // A flush that waits for this row may have emptied the buffers before the row's second run.
   if (retryCount > 0 || (isRetry_ && buffered)) vdbClient->vdbConn->flushInodes();
-  if (!isRetry_) vdbClient->dequeueMutation(sequenceNumber);
+  if (!isRetry_) {
+    QueuedRows::Gets gets;
+    vdbClient->dequeueMutation(this, &gets);
+    VoduZOGetHandle::WaitOrEnqueue(&gets);
+  }
   if (buffered) return setMutationState(VDB_DEQUEUE_DONE);
   flushErr = status;
   setMutationState(VDB_DEQUEUE_DONE | RPC_FLUSH_DONE);

@@ -16,7 +16,7 @@ enum class VDB_MUTATION_TYPE { INVAL_MUT, PUT, APPEND, INCREMENT, DELETEX };
 // A run of a mutation is over when two things have happened: its worker has finished, and its
 // status is known. If the put buffers have taken the row, two threads record these, in either
 // order. The thread that comes second then calls back, or queues the mutation to run again.
-class VoduZOMutationHandle final : public RowOpHandle {
+class VoduZOMutationHandle final : public RowOpHandle, public QueuedRow {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::MUTATION); }
 

@@ -149,6 +149,10 @@ int RowOpHandle::Send(VoduZOClientHandle* client, Callback callback, void* conte
   return err;
 }
 
+uint64_t RowOpHandle::HashOfRow() {
+  return std::hash<std::string_view>()(key()) ^ reinterpret_cast<uintptr_t>(vdbInode->inode);
+}
+
 int RowOpHandle::PrepareAndEnqueue() {
   if (isMutation() && tableName().empty()) {
     GTRACE(LibHdfsApi, ERROR, "table name not set for the mutation handle");

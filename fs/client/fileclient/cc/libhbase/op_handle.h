@@ -68,6 +68,7 @@ class RowOpHandle : public VoduZOOpHandle {
 
   virtual std::string_view tableName() = 0;
   virtual std::string_view key() = 0;
+  uint64_t HashOfRow();  // of the table and the key
   virtual VorlCRowConstraint& rc() = 0;
 
  protected:

@@ -411,6 +411,86 @@ TEST_F(TableCalls, AFamilysNameStaysWithItsTable) {
   EXPECT_EQ(cell.family, "g");
 }
 
+// Gets beside changes of the same row, without a wait in between.
+
+struct TableCallsAtOnce : TableCalls {
+  TableCallsAtOnce() { EXPECT_EQ(Get("r"), ""); }  // looks up the tablet
+
+  void BeginGet(const char* key) {
+    EXPECT_EQ(hb_get_send(client_, NewGet(key), Inbox::OnRow, &gets_), 0);
+  }
+  std::string TakeGet() {
+    const Inbox::Answer answer = gets_.Take();
+    EXPECT_EQ(hb_get_destroy(answer.handle), 0);
+    return Consume(answer);
+  }
+  void TakeMutations(int count, Inbox* from) {
+    for (; count > 0; --count) {
+      const Inbox::Answer answer = from->Take();
+      EXPECT_EQ(Consume(answer), "");
+      EXPECT_EQ(hb_mutation_destroy(answer.handle), 0);
+    }
+  }
+
+  Inbox gets_;
+};
+
+TEST_F(TableCallsAtOnce, AGetWaitsForPutsOfItsOwnRowOnly) {
+  std::atomic<bool> refusesOnlyB = false;
+  const auto refuses = [&](std::string_view key) { return !refusesOnlyB || key == "b"; };
+  tables_.Inject(fid_, {EAGAIN, INT_MAX, refuses, PutProc});
+  {
+    const HeldWorkers held;
+    for (const char* key : {"a", "b"}) Send(NewPut(key, key, /*bufferable=*/false));
+    for (const char* key : {"a", "b"}) BeginGet(key);
+  }
+  HeldWorkers();  // all four have run by now
+  refusesOnlyB = true;
+  EXPECT_EQ(TakeGet(), "a f:q=a");
+  usleep(10'000);
+  EXPECT_EQ(gets_.size(), 0u) << "the server hasn't taken the other put";
+  tables_.Heal(fid_);
+  EXPECT_EQ(TakeGet(), "b f:q=b");
+  TakeMutations(2, &inbox_);
+}
+
+TEST_F(TableCallsAtOnce, AGetOvertakesNoChangeOfItsRow) {
+  Inject(AppendProc, {.delayMillis = standin::Fault::Long});
+  const hb_mutation_t append = NewMutation(hb_append_create, "r");
+  const hb_cell_t cell = Cell("f", "q", "v");
+  EXPECT_EQ(hb_append_add_column(append, &cell), 0);
+  Send(append);
+  EXPECT_TRUE(Eventually([&] { return Calls(AppendProc) == 1; }));
+  BeginGet("r");
+  EXPECT_EQ(Get("other"), "") << "there are free workers";
+  usleep(10'000);
+  EXPECT_EQ(gets_.size(), 0u);
+  EndDelays();
+  EXPECT_EQ(TakeGet(), "r f:q=v");
+  EXPECT_EQ(Consume(inbox_.Take()), "r f:q=v");
+  EXPECT_EQ(hb_mutation_destroy(append), 0);
+}
+
+TEST_F(TableCallsAtOnce, ARowThatIsPutAllTheTimeCanBeRead) {
+  struct Endless {
+    static void OnRow(int32_t err, hb_client_t client, hb_mutation_t put, hb_result_t row,
+                      void* of) {
+      auto* const puts = static_cast<Endless*>(of);
+      if (puts->end) return Inbox::OnRow(err, client, put, row, &puts->ended);
+      EXPECT_EQ(hb_mutation_send(client, put, OnRow, of), 0);
+    }
+    std::atomic<bool> end = false;
+    Inbox ended;
+  } puts;
+  constexpr int Puts = 20;
+  for (int i = 0; i < Puts; ++i) {
+    EXPECT_EQ(hb_mutation_send(client_, NewPut("r", "v", false), Endless::OnRow, &puts), 0);
+  }
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(Get("r"), "r f:q=v");
+  puts.end = true;
+  TakeMutations(Puts, &puts.ended);
+}
+
 // Gets that travel together.
 
 TEST_F(TableCalls, QueuedGetsOfATabletShareACall) {

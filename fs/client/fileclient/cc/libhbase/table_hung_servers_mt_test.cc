@@ -204,36 +204,6 @@ TEST(TablePools, OnlyGetsOfOneTabletAndUserShareARequestToASlowServer) {
   }
 }
 
-// The server is slow for gets, and also for gets that wait for a put.
-TEST(TablePools, AGetOfARowThatIsBeingPutJoinsNoOtherGet) {
-  WithSettings("", [](TableServers& servers) {
-    HalfHung half(&servers);
-    half.hung_->Heal();
-    half.hung_->Inject(DBServerProgramId, GetProc,
-                       {.times = 100'000, .delayMillis = standin::Fault::Long});
-    servers.tables_.Inject(half.fid_, {.status = EAGAIN, .times = INT_MAX});  // for puts
-    Caller caller("/half");
-    EXPECT_EQ(caller.Get("z"), "");
-    Inbox waiting, answers;
-    MakeOverdue(half, &caller, {"a"}, &waiting);
-    hb_mutation_send(caller.client_, caller.NewPut("b", "v"), Inbox::OnRow, &waiting);
-    HeldWorkers();
-    MakeOverdue(half, &caller, {"b"}, &waiting);
-    for (const char* key : {"a", "b"}) {
-      hb_get_send(caller.client_, caller.NewGet(key), Inbox::OnRow, &answers);
-      HeldWorkers();
-    }
-
-    half.Heal();
-    EXPECT_EQ(Consume(answers.Take()), "");
-    usleep(10'000);
-    EXPECT_EQ(answers.size(), 0u) << "the server doesn't take the put yet";
-    servers.tables_.Heal(half.fid_);
-    EXPECT_EQ(Consume(answers.Take()), "b f:q=v");
-    for (int i = 0; i < 21; ++i) EXPECT_EQ(waiting.Take().err, 0);
-  });
-}
-
 // The buffered rows of a tablet can't be sent, because its server hangs. So puts wait for room in
 // the buffers, and scans wait for the rows in the rest of their range. All else must go on.
 TEST(TablePools, WhoWaitsForATablesRowsHoldsNoOthersUp) {

@@ -174,8 +174,8 @@ TEST_F(TableTest, APutWithoutMemoryIsRefusedOrStored) {
 }
 
 // A put with `shouldFlush` may find no memory to send its buffer. If its call then returned 0,
-// nothing would send the row soon. The buffer has other puts' rows, too, and has to wait for
-// earlier buffers with the same keys.
+// nothing would send the row soon. It has to wait for a buffer that has its key and other puts'
+// rows, and that one for earlier buffers with the same keys.
 TEST_F(TableTest, AnUnbufferedPutWithoutMemoryIsRefusedOrSent) {
   const standin::TableOptions options = {.families = {{"f"}}};
   Inode* const table = MakeTable("/t", options);
@@ -200,7 +200,7 @@ TEST_F(TableTest, AnUnbufferedPutWithoutMemoryIsRefusedOrSent) {
     put("a", value, false);
     put("b", value, false);
     left = allocation;
-    const int err = put("c", value, true);
+    const int err = put("a", value, true);
     ASSERT_EQ(err ? ENOMEM : 0, err) << allocation;
     EndDelaysUntil(std::async([&] {
       while (answered < (err ? 2 : 5)) std::this_thread::yield();

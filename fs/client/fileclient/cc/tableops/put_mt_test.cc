@@ -260,11 +260,11 @@ TEST(StickyError, IsForRowsThatNobodyElseHearsOf) {
   EXPECT_EQ(0, apiCommonPutOrDelete(rows, rig.table_, rig.client_.get(), false, true, false));
   EXPECT_EQ(EACCES, rig.Flush());
 
-  // A call that waits reports only its own row's failure. The row "neighbour" fails with it, and
+  // A call that waits reports only its own rows' failure. The row "neighbour" fails with them, and
   // the next put has to report that.
   rig.Refuse("bad");
   rig.Put("neighbour");
-  EXPECT_EQ(EACCES, rig.Put("bad", SendAndWait));
+  EXPECT_EQ(EACCES, rig.Put(Rows{new TestRow("bad"), new TestRow("k")}, SendAndWait));
   EXPECT_EQ(EIO, rig.Put(Rows{new TestRow("k")}, Keep, /*isRowMut=*/true));
   EXPECT_EQ(0, rig.Flush());
 }
@@ -557,15 +557,13 @@ TEST(Triggers, APutThatWaitsDoesntWaitForAllThatItsThreadHasSent) {
 }
 
 TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
-  const auto read = [](PutBuffers& puts, const char* key) {
-    puts.BeginFlushOf(key, puts.LockForPuts());
-  };
-  const auto scan = [](PutBuffers& puts, const char* key) { puts.DrainPutBuffers(key, "l"); };
+  const auto read = [](PutRig& rig, const char* key) { rig.BeginRead(key); };
+  const auto scan = [](PutRig& rig, const char* key) { rig.puts().DrainPutBuffers(key, "l"); };
   const struct {
     const char* what;
     const char* key;
     How how;
-    std::function<void(PutBuffers&, const char*)> then;
+    std::function<void(PutRig&, const char*)> then;
     bool blocks;
     bool isSentAlready = false;
   } cases[] = {
@@ -592,7 +590,7 @@ TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
     auto put = std::async(std::launch::async, [&] {
       // With a callback, or this thread would send the row itself.
       if (!c.isSentAlready) rig.Put(c.key, c.how, {.type = Async});
-      if (c.then) c.then(rig.puts(), c.key);
+      if (c.then) c.then(rig, c.key);
     });
     if (!c.blocks) put.wait();
     while (!rig.puts().ServerOfRange(c.key, c.key)) std::this_thread::yield();
@@ -784,7 +782,8 @@ TEST(SharedRequests, WaitForEachTabletAndUserAtOnce) {
                           "b11002,b21002", "c11001,c21001", "c11002,c21002"));
 }
 
-// In company, these rows would make others wait for a callback, or for the turns of another thread.
+// In company, these rows would make others wait for a long callback, or for the turns of another
+// thread.
 TEST(SharedRequests, LeaveOutWhatOthersWouldWaitFor) {
   Crowd crowd(How::Send);
   crowd.Add("a");
@@ -797,7 +796,7 @@ TEST(SharedRequests, LeaveOutWhatOthersWouldWaitFor) {
   crowd.Go();
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
   EXPECT_EQ(0, crowd.Flush());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b", "long", "thread", "told", "waits,waits2"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b", "long", "thread", "told,waits,waits2"));
 }
 
 // A request tells the server whether its rows came already encoded.
@@ -812,25 +811,17 @@ TEST(SharedRequests, LeaveOutRowsThatCameEncoded) {
   EXPECT_THAT(crowd.Sent(), ElementsAre("a", "encoded"));
 }
 
-// A row that a thread reads while it still waits for an older one of its key.
-TEST(SharedRequests, LeaveOutCalledBackRowsThatAreRead) {
-  for (const bool isRead : {false, true}) {
-    PutRig rig;
-    Gate older;
-    const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
-      if (number == 0) older.Pass();
-    });
-    rig.Put(Rows{new TestRow("a"), new TestRow("b"), new TestRow("c")}, Send);
-    older.WaitForArrivals(1);
-    // Once the older rows are answered, these three are queued together.
-    for (const char* key : {"a", "b", "c"}) {
-      rig.Put(key, Send, {.type = Async, .hasBriefCallBack = true});
-    }
-    if (isRead) rig.puts().BeginFlushOf("b", rig.puts().LockForPuts());
-    older.Open();
-    EXPECT_EQ(0, rig.Flush());
-    EXPECT_EQ(isRead ? 3u : 2u, recorder.puts().size());
+// Otherwise a program that buffers each row and reads it at once would need a request for each.
+TEST(SharedRequests, TakeBufferedRowsThatAreRead) {
+  Crowd crowd(How::Send);
+  crowd.Add("first");
+  for (const char* key : {"a", "b", "c"}) {
+    crowd.Put(key, Keep, {.type = Async, .hasBriefCallBack = true});
+    EXPECT_TRUE(crowd.BeginRead(key));
   }
+  crowd.Go();
+  EXPECT_EQ(0, crowd.Flush());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c", "first"));
 }
 
 // A program may send rows without a pause. Those that have joined others wait without a place in
@@ -866,7 +857,7 @@ TEST(SharedRequests, TakeNothingFromWhatTheirUserHasBuffered) {
   crowd.Go();
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
   EXPECT_EQ(0, crowd.Flush());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,y", "buffered,z"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,y,z", "buffered"));
 }
 
 TEST(SharedRequests, AreForOneGrant) {
@@ -920,6 +911,22 @@ TEST(SharedRequests, AnswerEachPutForItsOwnRow) {
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(0, rig.Flush());
   EXPECT_EQ(Threads * Puts * 9u / 10, rig.Stored().size());
+}
+
+// Otherwise a row that is put all the time would hold up all that its user has buffered.
+TEST(Triggers, APutOnItsOwnSendsOnlyWhatWasBufferedForItsKey) {
+  PutRig rig(TwoTablets);
+  const PutRecorder recorder(&rig);
+  rig.Put("b");
+  rig.Put("a", SendAndWait);
+  EXPECT_EQ("a", recorder.Keys());
+  rig.Put("b", SendAndWait);
+  EXPECT_EQ("a b b", recorder.Keys());
+  const ThreadIdentity other(TestUser(1002));
+  rig.Put("c");
+  const ThreadIdentity third(TestUser(1003));
+  rig.Put("c", SendAndWait);
+  EXPECT_EQ("a b b c c", recorder.Keys());
 }
 
 TEST(Triggers, AKeysFlushFindsEachRowOfAMutation) {

@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -105,6 +106,16 @@ struct PutRig : TwoWriters, TableRig {
   }
   TestRow* Telling(const std::string& key, char type = ApiCommonPut::AsyncPut) {
     return new TestRow(key, {.type = type, .done = told_.Of(key)});
+  }
+  // Asks for a row as a get does that waits without a thread. Answers whether its puts are under
+  // way.
+  bool BeginRead(const std::string& key) {
+    struct Reader final : RowReader {
+      void EndWaitForRow() override { delete this; }
+    };
+    auto reader = std::make_unique<Reader>();
+    const auto lock = puts().LockForPuts();
+    return puts().BeginWaitForRowLocked(key, reader.get()) && reader.release();
   }
   int Flush() { return apiCommonFlushPuts(client_.get(), table_); }
   PutBuffers& puts() { return table_->table().puts(); }

@@ -188,14 +188,28 @@ TEST(Order, ARowLeavesInTheTurnOfItsLatestReader) {
   Rows older;
   for (int i = 100; i < 200; ++i) older.push_back(new TestRow(std::to_string(i)));
   rig.Put(older, Send);
-  const auto read = [&](const std::string& key) {
-    rig.puts().BeginFlushOf(key, rig.puts().LockForPuts());
-  };
   for (int i = 100; i < 200; ++i) rig.Put(Rows{rig.Telling(std::to_string(i))}, Send);
-  for (int i = 100; i < 200; ++i) read(std::to_string(i));
-  std::thread(read, "199").join();
+  for (int i = 100; i < 200; ++i) rig.BeginRead(std::to_string(i));
+  std::thread([&] { rig.BeginRead("199"); }).join();
   server.Open();
   EXPECT_THAT(rig.told_.First(10), Contains(Pair("199", 0)));
+}
+
+TEST(Order, AReadTakesAllOlderRowsOfItsKeyIntoItsTurn) {
+  PutRig rig;
+  const OneFreeWriter writer;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (number == 0) server.Pass();
+  });
+  rig.Put("k", Send);
+  server.WaitForArrivals(1);
+  for (int i = 0; i < 3; ++i) rig.Put(Rows{rig.Telling("k")}, Send);
+  for (int i = 100; i < 200; ++i) rig.Put(Rows{rig.Telling(std::to_string(i))}, Send);
+  std::thread([&] { EXPECT_TRUE(rig.BeginRead("k")); }).join();
+  server.Open();
+  const Told::List told = rig.told_.First(10);
+  EXPECT_EQ(3, std::count(told.begin(), told.end(), std::pair<std::string, int>("k", 0)));
 }
 
 // Many rows wait for a server here. Callers that put more rows for it must wait, or the number of
@@ -362,6 +376,25 @@ TEST(Feeds, ACallMayFlushWhatIsStoredAlready) {
   EXPECT_EQ(0, rig.puts().PutRow(new TestRow("a:1"), 1, &call));
   EXPECT_EQ(0, rig.Flush());
   EXPECT_EQ(0, rig.puts().FlushSpecificPutBuffers(call));
+}
+
+TEST(Feeds, AnAwaitedMessageStaysInItsTurn) {
+  PutRig rig(Stream());
+  const OneFreeWriter writer;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (number == 0) server.Pass();
+  });
+  rig.Put("a:1", Send);
+  server.WaitForArrivals(1);
+  auto put = std::async(std::launch::async,
+                        [&] { return rig.Put(Rows{rig.Telling("a:2")}, SendAndWait); });
+  while (!rig.puts().ServerOfRange("a:2", "a:2")) std::this_thread::yield();
+  for (int i = 0; i < 100; ++i) rig.Put(Rows{rig.Telling(std::to_string(i) + ":1")}, Send);
+  rig.Put(Rows{rig.Telling("a:3")}, Send);
+  server.Open();
+  EXPECT_EQ(0, put.get());
+  EXPECT_THAT(rig.told_.First(10), Contains(Pair("a:2", 0)));
 }
 
 // The writer pool has two threads, so c:1 and d:1 wait for one of them at the same time. The kept

@@ -390,6 +390,10 @@ void DbClntPutBuffer::FitRangeToRows() {
   });
 }
 
+bool DbClntPutBuffer::HasOneBriefRow() const {
+  return rows.size() == 1 && feed.empty() && !isGateway && rows[0].put->hasBriefCallBack();
+}
+
 void DbClntPutBuffer::MoveToThisThread(bool waits) {
   if (state >= Leaving || (isAwaited && !waits)) return;
   flow = WorkerPool::FlowOfThisThread(waits);

@@ -16,6 +16,7 @@
 namespace vorl::fs {
 
 class PutBuffers;
+class RowReader;
 
 // The rows of one user for one range of keys. They are sent in one request, unless the server takes
 // only some of them.
@@ -56,6 +57,8 @@ struct DbClntPutBuffer final : WriteBuffer {
   void AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits);
   // Narrows startKey and endKey to the keys that this buffer has. Without memory they stay wider.
   void FitRangeToRows();
+  // Whether nothing but a single row is in this buffer, with a callback that returns at once.
+  bool HasOneBriefRow() const;
   // Lets the rows leave in the calling thread's turn, and not in their table's. Does nothing if
   // they are Leaving already, or if another thread waits for them and this one doesn't.
   void MoveToThisThread(bool waits);
@@ -107,7 +110,9 @@ struct DbClntPutBuffer final : WriteBuffer {
   // The younger buffers that wait until this one is answered, because they have a key in common
   // with it. Each has taken over one of its keys in keysUnderWay_, so this never outgrows `rows`.
   std::vector<DbClntPutBuffer*> followers;
-  int numBefore = 0;  // for how many older buffers with its keys this one waits
+  int numBefore = 0;                   // for how many older buffers with its keys this one waits
+  DbClntPutBuffer* older = nullptr;    // one of these: for a single row there is only one
+  List<RowReader, RowReader> readers;  // they wait until this buffer is answered
   // How many buffers numBehind_ of its PutBuffers counts because of this one, and for which server:
   // this buffer while it waits for older ones, and later those that have joined it.
   int numCounted = 0;

@@ -123,8 +123,7 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   int err = CheckRow(row, rowSize, &wanted);
   if (err) return err;
   Lock own = flushLocked ? Lock() : LockSoon(&mtx_);
-  const Buffer* const buffer =
-      GetPutBuffer(wanted, call, flushLocked ? *flushLocked : own, nullptr, &err);
+  const Buffer* const buffer = GetPutBuffer(wanted, call, flushLocked ? *flushLocked : own, &err);
   if (!buffer) return err;
   MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
@@ -137,20 +136,22 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   Wanted wanted;
   int err = CheckRow(row, rowSize, &wanted);
   if (err) return err;
-  Buffer fresh;  // no other row will get into this row's buffer, so most likely it needs a new one
+  Buffer fresh;
   if ((err = CreatePutBuffer(wanted.key, &fresh))) return err;
   WorkerPool::Waker waker;  // the worker will need the lock
   Lock lock = LockSoon(&mtx_);
-  const Buffer* const found = GetPutBuffer(wanted, call, lock, std::move(fresh), &err);
-  if (!found) return err;
+  CheckMemoryLimits(lock);
+  if (!call->blocks) AwaitRoomAt(fresh->Server(), lock);
+  // The buffers of a feed leave one at a time, so a message joins those that are buffered.
+  const Buffer* found = fresh->feed.empty() ? nullptr : SearchLocked(wanted, fresh->creds.uid());
+  if (!found) found = InsertLocked(std::move(fresh), wanted);
   // If the call doesn't wait for this row, the table may be gone once the row is answered. So the
   // call doesn't note the buffer, and doesn't come back to flush it.
   PutCall* const flushes = call->blocks ? call : nullptr;
   MakeRoomLocked(*found, {&row, 1}, flushes);
   AddLocked(*found, {row, wanted.keyHash, wanted.size, wanted.descriptor}, flushes);
   DbClntPutBuffer& buffer = **found;
-  buffer.mayJoin = buffer.rows.size() == 1 && buffer.feed.empty() && !buffer.isGateway &&
-                   row->hasBriefCallBack();
+  buffer.mayJoin = buffer.HasOneBriefRow();
   buffer.isSentByCaller = buffer.mayJoin && call->blocks && !row->isCalledBack() &&
                           !keysUnderWay_.Find(wanted.keyHash) && inFlight_.size() < FewUnderWay;
   AskForLocked(*found, call->blocks, &waker);
@@ -176,7 +177,7 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
 
   Lock lock(mtx_);
   int err = 0;
-  const Buffer* const buffer = GetPutBuffer(wanted, call, lock, nullptr, &err);
+  const Buffer* const buffer = GetPutBuffer(wanted, call, lock, &err);
   if (!buffer) {
     GTRACE(Client, DEBUG, " -- Error PutRowMut -- table: %s, totalBytes=%lld err=%lld",
            table_->name(), wanted.size, err);
@@ -194,32 +195,24 @@ int PutBuffers::PutRowMut(std::string_view key, std::span<ApiCommonPut* const> r
   return 0;
 }
 
-// Finds or makes the buffer for a row. `fresh` may be a new buffer for it. The answer is good for
-// as long as the lock is held.
+// Finds or makes the buffer for a row. The answer is good for as long as the lock is held.
 const PutBuffers::Buffer* PutBuffers::GetPutBuffer(const Wanted& wanted, const PutCall* call,
-                                                   Lock& lock, Buffer fresh, int* err) {
+                                                   Lock& lock, int* err) {
   const uid_t uid = table_->iTab()->client()->GetThreadLocalUserId();
   if (unflushedPutBytes_ > PUT_BUFFER_MEMORY_THRESHOLD) CheckMemoryLimits(lock);
   if (const Buffer* found = SearchLocked(wanted, uid)) return found;
 
   CheckMemoryLimits(lock);
-  if (!fresh) {
-    lock.unlock();
-    *err = CodeOf([&] { return CreatePutBuffer(wanted.key, &fresh); });
-    lock.lock();
-    if (*err) return nullptr;
-  }
+  Buffer fresh;
+  lock.unlock();
+  *err = CodeOf([&] { return CreatePutBuffer(wanted.key, &fresh); });
+  lock.lock();
+  if (*err) return nullptr;
   // A thread that waits for each of its buffers can't fill the writer pool's queue.
-  const bool needsRoom = !call || !call->blocks || !call->buffers.empty();
-  if (needsRoom && !HasRoomLocked(fresh->Server())) {
-    lock.unlock();
-    AwaitRoomAt(fresh->Server());
-    lock.lock();
-  }
+  if (!call || !call->blocks || !call->buffers.empty()) AwaitRoomAt(fresh->Server(), lock);
   // Another thread may have been faster.
   if (const Buffer* found = SearchLocked(wanted, fresh->creds.uid())) return found;
-  fresh->isGateway = wanted.encodedElsewhere;
-  return InsertLocked(std::move(fresh), wanted.keyHash);
+  return InsertLocked(std::move(fresh), wanted);
 }
 
 // Finds the live buffer for a row. If the user has a live buffer for the row's range that can't
@@ -265,7 +258,8 @@ int PutBuffers::CreatePutBuffer(std::string_view key, Buffer* made) {
   return 0;
 }
 
-const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHash) {
+const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, const Wanted& wanted) {
+  buffer->isGateway = wanted.encodedElsewhere;
   const std::string &start = buffer->startKey, &end = buffer->endKey;
   // Hands over buffers whose ranges overlap this one's, but aren't the same: they were made for
   // tablets that have split or merged since.
@@ -274,7 +268,7 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, uint64_t keyHa
     if (range->first == start && range->second.endKey == end) break;
     HandOverLocked(range->second.value.front());
   }
-  if (buffer->feed.empty()) IndexWithOthersLocked(buffer.get(), keyHash);
+  if (buffer->feed.empty()) IndexWithOthersLocked(buffer.get(), wanted.keyHash);
 
   buffer->ctime = Clock::Get().SteadyMillis();
   // Steps that need memory come first. If one of them fails, those before it are undone.
@@ -315,14 +309,17 @@ void PutBuffers::IndexLocked(std::span<const Buffer> buffers) {
   }
 }
 
-// If other users have buffers for the range of this new one, several live buffers could get the
-// same key. So the keys of all of them are entered in liveKeys_.
+// If there are other buffers for the range of this new one, several live buffers could get the same
+// key. So the keys of all of them are entered in liveKeys_, and the one that has the new buffer's
+// first key is handed over.
 void PutBuffers::IndexWithOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
   const std::vector<Buffer>* const others = putbufMap_.Lookup(buffer->startKey);
   if (!others) return;
   IndexLocked(*others);
   buffer->isIndexed = true;
-  HandOverOthersWithLocked(keyHash, buffer->creds.uid());
+  if (const DbClntPutBuffer* const holder = liveKeys_.Find(keyHash)) {
+    HandOverLocked(live_.at(holder->number));
+  }
 }
 
 void PutBuffers::HandOverOthersWithLocked(uint64_t keyHash, uid_t uid) {
@@ -394,13 +391,15 @@ bool PutBuffers::HasRoomLocked(ServerName server) const {
          (FewAreBehindLocked(server) && !g_WriteQueue.IsFull(WriteQueue::Tables, server));
 }
 
-void PutBuffers::AwaitRoomAt(ServerName server) {
+void PutBuffers::AwaitRoomAt(ServerName server, Lock& lock) {
+  if (HasRoomLocked(server)) return;
+  lock.unlock();
   const SlowOperation timer;
   GTRACE(Client, DEBUG, "Table %s, Waiting for background threads. Too many pending requests.",
          table_->name());
   WorkerPool::GoOn(RoomAt(server));
   g_WriteQueue.Wait(WriteQueue::Tables, server);
-  Lock lock(mtx_);
+  lock.lock();
   Wait(lock, &fewerAreBehind_, [&] { return FewAreBehindLocked(server); });
   TellIfSlow(timer, "Waiting for background threads", table_);
 }
@@ -455,12 +454,8 @@ PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
 // another one.
 //
 // Rows for which threads wait join each other. All others join only rows that the same thread has
-// sent: a row of another thread may have to wait for many turns of that thread. And if a thread
-// waits for a row with a callback, that row leaves alone: otherwise the threads of other rows would
-// wait for this callback, too.
+// sent: a row of another thread may have to wait for many turns of that thread.
 bool PutBuffers::ShareRequestLocked(DbClntPutBuffer* buffer) {
-  if (!buffer->mayJoin) return false;
-  buffer->mayJoin = !buffer->isAwaited || !buffer->rows[0].put->isCalledBack();
   if (!buffer->mayJoin) return false;
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
   buffer->sharedBytes = buffer->bytesUsed;
@@ -489,8 +484,9 @@ void PutBuffers::NoteStart(DbClntPutBuffer* buffer) {
 }
 
 // Call this if the calling thread needs the rows of this buffer. They leave in its turn, and so do
-// the older rows of their feed. Rows that are Leaving already keep their turn.
-void PutBuffers::AskForLocked(const Buffer& buffer, bool waits, WorkerPool::Waker* waker) {
+// the older rows of their feed, and if the thread waits, those of their key. Rows that are Leaving
+// already keep their turn.
+void PutBuffers::AskForLocked(Buffer buffer, bool waits, WorkerPool::Waker* waker) {
   if (buffer->state >= DbClntPutBuffer::Leaving) return;
   if (!buffer->feed.empty()) {
     const std::deque<Buffer>& feed = feeds_[buffer->feed];
@@ -498,6 +494,11 @@ void PutBuffers::AskForLocked(const Buffer& buffer, bool waits, WorkerPool::Wake
   }
   buffer->MoveToThisThread(waits);
   HandOverLocked(buffer, waker);
+  if (!waits) return;
+  // What is behind an awaited buffer's `older` one was moved when that was asked for.
+  for (auto* older = buffer->older; older && !older->isAwaited; older = older->older) {
+    older->MoveToThisThread(waits);
+  }
 }
 
 // Hands over a buffer if it is live, and the older ones of its feed before it.
@@ -513,6 +514,7 @@ void PutBuffers::HandOverLocked(Buffer buffer, WorkerPool::Waker* waker) {
     if (!older->followers.empty() && older->followers.back() == buffer.get()) return;
     older->followers.push_back(buffer.get());
     ++buffer->numBefore;
+    buffer->older = older;
   });
   // This buffer gets no more rows, so its spare room goes back. Otherwise the table of keys would
   // outgrow the processor's caches.
@@ -630,8 +632,10 @@ void PutBuffers::FlushRange(std::string_view key) {
   if (latest) WaitUntil(lock, *latest, DbClntPutBuffer::Answered);
 }
 
-bool PutBuffers::BeginFlushOf(std::string_view key, const Lock&) {
-  return table_->table().quibra() || HandOverKeyLocked(key);
+bool PutBuffers::BeginWaitForRowLocked(std::string_view key, RowReader* reader) {
+  const Buffer latest = table_->table().quibra() ? nullptr : HandOverKeyLocked(key);
+  if (latest) latest->readers.PushBack(reader);
+  return latest != nullptr;
 }
 
 void PutBuffers::HandOverRangeLocked(std::string_view key) {
@@ -647,6 +651,7 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
     if (CodeOf([&] { return IndexLocked(*range), 0; })) {
       HandOverRangeLocked(key);  // there is no memory to find out which buffer has the key
     } else if (DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
+      holder->mayJoin = holder->HasOneBriefRow();
       AskForLocked(live_.at(holder->number));
     } else if (inFlight_.empty() ||
                Clock::Get().SteadyMillis() - range->front()->ctime >= BesideReadsMillis) {
@@ -719,17 +724,24 @@ void PutBuffers::HandOverOlderThan(uint64_t millis) {
 }
 
 void PutBuffers::NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err) {
-  WorkerPool::Waker waker;  // for the followers, whose workers will need the lock
-  const Lock lock(mtx_);
-  for (DbClntPutBuffer* buffer : buffers) NoteAnswerLocked(buffer, err, &waker);
-  // An answer makes room for the rows of one more buffer, which one writer fills. If all writers
-  // were woken each time, they would share that room, and soon wait again.
-  const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
-  if (flushedPutBytes_ <= limit / 2) {
-    room_.notify_all();
-  } else if (flushedPutBytes_ <= limit) {
-    room_.notify_one();
+  List<RowReader, RowReader> readers;
+  {
+    WorkerPool::Waker waker;  // for the followers, whose workers will need the lock
+    const Lock lock(mtx_);
+    for (DbClntPutBuffer* buffer : buffers) {
+      NoteAnswerLocked(buffer, err, &waker);
+      readers.TakeFront(&buffer->readers);
+    }
+    // An answer makes room for the rows of one more buffer, which one writer fills. If all writers
+    // were woken each time, they would share that room, and soon wait again.
+    const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
+    if (flushedPutBytes_ <= limit / 2) {
+      room_.notify_all();
+    } else if (flushedPutBytes_ <= limit) {
+      room_.notify_one();
+    }
   }
+  while (RowReader* const reader = readers.PopFront()) reader->EndWaitForRow();
 }
 
 void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker) {
@@ -748,6 +760,7 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
   keysUnderWay_.Leave(buffer->keys(), buffer);
   keysUnderWay_.Release(&buffer->roomUnderWay);
   for (DbClntPutBuffer* follower : buffer->followers) {
+    if (follower->older == buffer) follower->older = nullptr;
     if (--follower->numBefore > 0) continue;
     UncountBehindLocked(follower);
     EnqueueLocked(follower, waker);

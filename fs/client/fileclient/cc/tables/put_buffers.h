@@ -20,6 +20,7 @@
 #include "fs/client/fileclient/cc/tables/key_holders.h"
 #include "fs/client/fileclient/cc/tables/range_map.h"
 #include "fs/common/lock_soon.h"
+#include "fs/rpc/intrusive_list.h"
 
 namespace vorl::fs {
 
@@ -37,6 +38,17 @@ struct PutCall {
 
   bool blocks = false;  // waits for the servers' answers, and so learns of its rows' errors
   std::vector<Touched> buffers = {};
+};
+
+// A read that waits for the puts of its row without a thread.
+class RowReader : public ListLink<RowReader> {
+ public:
+  // The servers have answered all puts of the row that were under way when the wait began. Called
+  // once, by the thread that has sent them, which mustn't wait here. This may destroy the reader.
+  virtual void EndWaitForRow() = 0;
+
+ protected:
+  ~RowReader() = default;
 };
 
 // The rows of one table that its servers don't have yet.
@@ -88,10 +100,11 @@ class PutBuffers {
   // E2BIG if the row is too large, EINVAL if it is malformed, or the error that kept a buffer from
   // being made. `call` may be null.
   int PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked = nullptr);
-  // The same for the only row of a call that flushes. Its buffer is handed over at once, so that no
-  // other call's row gets into it. If the call blocks, and this answers 0, the call must go on to
-  // FlushSpecificPutBuffers(), for that may have to send the row. If it doesn't block, `call` gets
-  // no buffer, and there is nothing left to flush.
+  // The same for the only row of a call that flushes. The row gets a buffer of its own, which is
+  // handed over at once: it waits only for rows with its key, and no row with another key waits for
+  // it. If the call blocks, and this answers 0, the call must go on to FlushSpecificPutBuffers(),
+  // for that may have to send the row. If it doesn't block, `call` gets no buffer, and there is
+  // nothing left to flush.
   int PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call);
   // Takes all these rows of one key into one buffer, or none of them. Answers 0; EIO, E2BIG or
   // EINVAL for the same reasons as PutRow(); or ENOMEM for any other.
@@ -104,9 +117,11 @@ class PutBuffers {
   // Sends all users' rows with this key, and waits until the servers have answered them. Rows with
   // other keys are only sent if they share a buffer with one of these, or would wait for long.
   void FlushRange(std::string_view key);
-  // The same, but doesn't wait. False if there is nothing to wait for. In a stream this does
-  // nothing, and answers true. `locked` comes from LockForPuts(), and is good for many keys.
-  bool BeginFlushOf(std::string_view key, const Lock& locked);
+  // The same, but doesn't wait. If there is nothing to wait for, answers false. Otherwise the
+  // reader gets its call once the rows are answered, which can be as soon as the caller releases
+  // the lock. In a stream this does nothing, and answers false. The lock comes from LockForPuts(),
+  // and is good for many keys.
+  bool BeginWaitForRowLocked(std::string_view key, RowReader* reader);
   // Sends all rows, and waits for those that may have a key in [start, end). An empty `end` is the
   // end of the table. Doesn't take the table's sticky error, which is for the next put or flush.
   void DrainPutBuffers(std::string_view start = {}, std::string_view end = {});
@@ -149,11 +164,10 @@ class PutBuffers {
   };
 
   int CheckRow(ApiCommonPut* row, int64_t size, Wanted* wanted) const;
-  const Buffer* GetPutBuffer(const Wanted& wanted, const PutCall* call, Lock& lock, Buffer fresh,
-                             int* err);
+  const Buffer* GetPutBuffer(const Wanted& wanted, const PutCall* call, Lock& lock, int* err);
   const Buffer* SearchLocked(const Wanted& wanted, uid_t uid);
   int CreatePutBuffer(std::string_view key, Buffer* buffer);
-  const Buffer* InsertLocked(Buffer buffer, uint64_t keyHash);
+  const Buffer* InsertLocked(Buffer buffer, const Wanted& wanted);
   void IndexLocked(std::span<const Buffer> buffers);
   void IndexWithOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash);
   void HandOverOthersWithLocked(uint64_t keyHash, uid_t uid);
@@ -164,7 +178,7 @@ class PutBuffers {
   void CheckMemoryLimits(Lock& lock);
   DbClntPutBuffer* LargestLocked() const;
   bool HasRoomLocked(ServerName server) const;
-  void AwaitRoomAt(ServerName server);
+  void AwaitRoomAt(ServerName server, Lock& lock);
   bool FewAreBehindLocked(ServerName server) const;
   void CountBehindLocked(DbClntPutBuffer* buffer);
   void UncountBehindLocked(DbClntPutBuffer* buffer);
@@ -172,7 +186,7 @@ class PutBuffers {
   void NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker);
   void EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker = nullptr);
 
-  void AskForLocked(const Buffer& buffer, bool waits = true, WorkerPool::Waker* waker = nullptr);
+  void AskForLocked(Buffer buffer, bool waits = true, WorkerPool::Waker* waker = nullptr);
   void HandOverLocked(Buffer buffer, WorkerPool::Waker* waker = nullptr);
   void HandOverRangeLocked(std::string_view key);
   Buffer HandOverKeyLocked(std::string_view key);
