@@ -913,20 +913,35 @@ TEST(SharedRequests, AnswerEachPutForItsOwnRow) {
   EXPECT_EQ(Threads * Puts * 9u / 10, rig.Stored().size());
 }
 
-// Otherwise a row that is put all the time would hold up all that its user has buffered.
-TEST(Triggers, APutOnItsOwnSendsOnlyWhatWasBufferedForItsKey) {
-  PutRig rig(TwoTablets);
+// The program may wait for the callback of what it has buffered. A row that is put all the time
+// mustn't hold that up.
+TEST(Triggers, APutOnItsOwnSendsWhatItsUserHasBufferedApart) {
+  PutRig rig;
+  Gate server;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (number == 0) server.Pass();
+  });
+  rig.Put("a", Send);
+  server.WaitForArrivals(1);
+  rig.Put(Rows{rig.Telling("b")});
+  rig.Put("a", Send);
+  EXPECT_THAT(rig.told_.Once(1), ElementsAre(Pair("b", 0)));
+  server.Open();
+  EXPECT_EQ(0, rig.Flush());
+}
+
+TEST(Triggers, APutOnItsOwnSendsWhatOthersHaveBufferedForItsKey) {
+  PutRig rig;
   const PutRecorder recorder(&rig);
-  rig.Put("b");
-  rig.Put("a", SendAndWait);
-  EXPECT_EQ("a", recorder.Keys());
-  rig.Put("b", SendAndWait);
-  EXPECT_EQ("a b b", recorder.Keys());
-  const ThreadIdentity other(TestUser(1002));
-  rig.Put("c");
+  {
+    const ThreadIdentity other(TestUser(1002));
+    rig.Put("a");
+  }
   const ThreadIdentity third(TestUser(1003));
-  rig.Put("c", SendAndWait);
-  EXPECT_EQ("a b b c c", recorder.Keys());
+  rig.Put("b", SendAndWait);
+  EXPECT_EQ("b", recorder.Keys());
+  rig.Put("a", SendAndWait);
+  EXPECT_EQ("b a a", recorder.Keys());
 }
 
 TEST(Triggers, AKeysFlushFindsEachRowOfAMutation) {

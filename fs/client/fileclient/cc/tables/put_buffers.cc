@@ -142,8 +142,11 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   Lock lock = LockSoon(&mtx_);
   CheckMemoryLimits(lock);
   if (!call->blocks) AwaitRoomAt(fresh->Server(), lock);
-  // The buffers of a feed leave one at a time, so a message joins those that are buffered.
-  const Buffer* found = fresh->feed.empty() ? nullptr : SearchLocked(wanted, fresh->creds.uid());
+  // The user's buffered rows leave now, too, for the program may wait for their callbacks. They
+  // leave in their own buffer, so that they don't wait for older puts of this row. But the buffers
+  // of a feed leave one at a time, so a message joins those that are buffered.
+  const Buffer* found = SearchLocked(wanted, fresh->creds.uid());
+  if (found && fresh->feed.empty()) HandOverLocked(*std::exchange(found, nullptr), &waker);
   if (!found) found = InsertLocked(std::move(fresh), wanted);
   // If the call doesn't wait for this row, the table may be gone once the row is answered. So the
   // call doesn't note the buffer, and doesn't come back to flush it.
