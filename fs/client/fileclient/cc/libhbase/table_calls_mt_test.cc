@@ -459,8 +459,9 @@ TEST_F(TableCallsAtOnce, AGetOvertakesNoChangeOfItsRow) {
   const hb_mutation_t append = NewMutation(hb_append_create, "r");
   const hb_cell_t cell = Cell("f", "q", "v");
   EXPECT_EQ(hb_append_add_column(append, &cell), 0);
+  const int calls = Calls(AppendProc);
   Send(append);
-  EXPECT_TRUE(Eventually([&] { return Calls(AppendProc) == 1; }));
+  EXPECT_TRUE(Eventually([&] { return Calls(AppendProc) == calls + 1; }));
   BeginGet("r");
   EXPECT_EQ(Get("other"), "") << "there are free workers";
   usleep(10'000);
