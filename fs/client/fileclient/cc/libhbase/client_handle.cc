@@ -40,17 +40,17 @@ int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation,
   return err;
 }
 
-// Queues the read without the client's lock, because workers take that lock for each read, too. If a
-// mutation of a get's row is queued, that mutation's worker queues the get.
+// Queues the read without the client's lock, because workers take that lock for each read, too. If
+// a mutation of a get's row is queued, that mutation's worker queues the get.
 int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op, bool failIfQueueFull) {
   {
     Lock lock(clientHandleMtx);
     if (!callersPin_) return EINVAL;
     ++numOutStandingAsyncRequests;
-    if (numQueuedMutations_ > 0 && op->opType == VDB_OPERATION_TYPE::GET) {
-      auto* const get = static_cast<VoduZOGetHandle*>(op);
-      if (queuedRows_.Follow(get, get->HashOfRow())) return 0;
-    }
+  }
+  if (op->opType == VDB_OPERATION_TYPE::GET) {
+    auto* const get = static_cast<VoduZOGetHandle*>(op);
+    if (QueuedRows::Follow(get, get->HashOfRow())) return 0;
   }
   if (VorlThreadPool::EnqueueHandle(op, failIfQueueFull)) return 0;
   operationFlushed(false, op->sequenceNumber);
@@ -68,7 +68,7 @@ int VoduZOClientHandle::EnqueueMutation(VoduZOMutationHandle* op, bool failIfQue
   if (!VorlThreadPool::EnqueueHandle(op, failIfQueueFull, &waker)) return ENOBUFS;
   ++numOutStandingAsyncRequests;
   ++last_.numEnqueuedMutations;
-  queuedRows_.Enter(op, row);
+  QueuedRows::Enter(op, row);
   if (numQueuedMutations_++ == 0) UnsentData::Note(UnsentData::Tables, true);
   return 0;
 }
@@ -95,7 +95,7 @@ void VoduZOClientHandle::FlushAndLeave(Lock& lock) {
 
 void VoduZOClientHandle::dequeueMutation(VoduZOMutationHandle* mutation, QueuedRows::Gets* gets) {
   Lock lock(clientHandleMtx);
-  queuedRows_.Leave(mutation, gets);
+  QueuedRows::Leave(mutation, gets);
   FlushCallRecord& record = RecordOfLocked(mutation->sequenceNumber);
   VORL_ASSERT(record.numEnqueuedMutations > 0);
   --record.numEnqueuedMutations;

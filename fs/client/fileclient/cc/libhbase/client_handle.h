@@ -76,7 +76,6 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   std::mutex clientHandleMtx;
   uint32_t numOutStandingAsyncRequests = 0;
   uint32_t numQueuedMutations_ = 0;  // sent by the program, but not taken by a worker yet
-  QueuedRows queuedRows_;            // of these mutations
   std::deque<FlushCallRecord> flushCalls;
   // Counts the mutations since the last flush. Its callback is null until the client's end begins:
   // then it is the disconnection callback.

@@ -1,23 +1,48 @@
 #include "fs/client/fileclient/cc/libhbase/queued_rows.h"
 
+#include <iterator>
+#include <mutex>
+#include <utility>
+
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
 
 namespace vorl::fs {
+namespace {
+
+struct Place {
+  std::mutex mtx;  // guards these mutations' parts, and their lists of gets
+  QueuedRow* latest = nullptr;
+};
+
+constinit Place places[1024];  // by the rows' hashes
+
+Place& PlaceOf(uint64_t row) {
+  return places[row % std::size(places)];
+}
+
+}  // namespace
 
 void QueuedRows::Enter(QueuedRow* mutation, uint64_t row) {
+  Place& place = PlaceOf(row);
+  const std::lock_guard lock(place.mtx);
   mutation->row_ = row;
-  places_[row % NumPlaces].PushFront(mutation);
+  mutation->link_ = &place.latest;
+  mutation->next_ = std::exchange(place.latest, mutation);
+  if (mutation->next_) mutation->next_->link_ = &mutation->next_;
 }
 
 void QueuedRows::Leave(QueuedRow* mutation, Gets* gets) {
-  mutation->Unlink();
+  const std::lock_guard lock(PlaceOf(mutation->row_).mtx);
+  *mutation->link_ = mutation->next_;
+  if (mutation->next_) mutation->next_->link_ = mutation->link_;
   gets->TakeFront(&mutation->gets_);
 }
 
 bool QueuedRows::Follow(VoduZOGetHandle* get, uint64_t row) {
-  Place& place = places_[row % NumPlaces];
-  QueuedRow* latest = place.Front();
-  while (latest && latest->row_ != row) latest = place.Next(latest);
+  Place& place = PlaceOf(row);
+  const std::lock_guard lock(place.mtx);
+  QueuedRow* latest = place.latest;
+  while (latest && latest->row_ != row) latest = latest->next_;
   if (latest) latest->gets_.PushBack(get);
   return latest != nullptr;
 }

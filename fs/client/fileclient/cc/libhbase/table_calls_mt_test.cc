@@ -550,20 +550,26 @@ TEST_F(TableCalls, GetsThatNoServerAnswersAreTriedAloneAtOnce) {
 }
 
 TEST_F(TableCalls, AGetReadsWhatWasPutJustBeforeIt) {
-  EXPECT_EQ(Get("other"), "");  // opens the table
+  Caller neighbour(table_);
+  EXPECT_EQ(neighbour.Get("other"), "");  // opens the table
+  EXPECT_EQ(Get("other"), "");
   const hb_get_t other = NewGet("other"), get = NewGet("r");
   const hb_put_t put = NewPut("r", "v", /*bufferable=*/false);
+  hb_get_t neighbours;
   {
     const HeldWorkers held;
     SendGet(other);
     Send(put);
     SendGet(get);
+    neighbours = neighbour.NewGet("r");
+    neighbour.SendGet(neighbours);
   }
   for (int i = 0; i < 3; ++i) {
     const Inbox::Answer answer = inbox_.Take();
     EXPECT_EQ(Consume(answer), answer.handle == get ? "r f:q=v" : "");
   }
-  for (const hb_get_t each : {other, get}) hb_get_destroy(each);
+  EXPECT_EQ(Consume(neighbour.inbox_.Take()), "r f:q=v");
+  for (const hb_get_t each : {other, get, neighbours}) hb_get_destroy(each);
   hb_mutation_destroy(put);
 }
 
