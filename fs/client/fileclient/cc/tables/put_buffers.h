@@ -102,9 +102,9 @@ class PutBuffers {
   int PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked = nullptr);
   // The same for the only row of a call that flushes. The row gets a buffer of its own, which is
   // handed over at once: it waits only for rows with its key, and no row with another key waits for
-  // it. If the call blocks, and this answers 0, the call must go on to FlushSpecificPutBuffers(),
-  // for that may have to send the row. If it doesn't block, `call` gets no buffer, and there is
-  // nothing left to flush.
+  // it. What the user has buffered for the same tablet is handed over, too. If the call blocks, and
+  // this answers 0, the call must go on to FlushSpecificPutBuffers(), for that may have to send the
+  // row. If it doesn't block, `call` gets no buffer, and there is nothing left to flush.
   int PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call);
   // Takes all these rows of one key into one buffer, or none of them. Answers 0; EIO, E2BIG or
   // EINVAL for the same reasons as PutRow(); or ENOMEM for any other.
