@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/libhbase/queued_rows.h"
 
+#include <atomic>
 #include <iterator>
 #include <mutex>
 #include <utility>
@@ -15,6 +16,8 @@ struct Place {
 };
 
 constinit Place places[1024];  // by the rows' hashes
+// How many mutations are in all places. So a program that only reads takes no lock here.
+constinit std::atomic<int> numQueued = 0;
 
 Place& PlaceOf(uint64_t row) {
   return places[row % std::size(places)];
@@ -23,6 +26,7 @@ Place& PlaceOf(uint64_t row) {
 }  // namespace
 
 void QueuedRows::Enter(QueuedRow* mutation, uint64_t row) {
+  ++numQueued;
   Place& place = PlaceOf(row);
   const std::lock_guard lock(place.mtx);
   mutation->row_ = row;
@@ -32,13 +36,16 @@ void QueuedRows::Enter(QueuedRow* mutation, uint64_t row) {
 }
 
 void QueuedRows::Leave(QueuedRow* mutation, Gets* gets) {
+  --numQueued;
   const std::lock_guard lock(PlaceOf(mutation->row_).mtx);
   *mutation->link_ = mutation->next_;
   if (mutation->next_) mutation->next_->link_ = mutation->link_;
   gets->TakeFront(&mutation->gets_);
 }
 
-bool QueuedRows::Follow(VoduZOGetHandle* get, uint64_t row) {
+bool QueuedRows::Follow(VoduZOGetHandle* get) {
+  if (numQueued == 0) return false;
+  const uint64_t row = get->HashOfRow();
   Place& place = PlaceOf(row);
   const std::lock_guard lock(place.mtx);
   QueuedRow* latest = place.latest;

@@ -33,7 +33,7 @@ class QueuedRows {
   // Adds the gets that have waited for the mutation to `gets`.
   static void Leave(QueuedRow* mutation, Gets* gets);
   // False if the get needn't wait. After true, another thread may have run it already.
-  static bool Follow(VoduZOGetHandle* get, uint64_t row);
+  static bool Follow(VoduZOGetHandle* get);
 };
 
 }  // namespace vorl::fs
