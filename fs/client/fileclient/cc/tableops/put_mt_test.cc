@@ -409,21 +409,23 @@ TEST(Triggers, TooMuchInLiveBuffersSendsTheLargest) {
 }
 
 TEST(Triggers, WritersWaitForAStalledServer) {
-  PutRig rig;
-  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
-  Gate server;
-  const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
-  std::atomic<int> taken = 0;
-  std::thread writer([&] {
-    while (taken < 20 && rig.Put("k", Keep, {.claimedSize = 100'000}) == 0) ++taken;
-  });
-  while (taken < 5) std::this_thread::yield();
-  std::this_thread::sleep_for(AWhile);
-  EXPECT_EQ(5, taken);
-  server.Open();
-  writer.join();
-  EXPECT_EQ(0, rig.Flush());
-  EXPECT_EQ(20u, recorder.puts().size());
+  for (const How how : {Keep, Send}) {
+    PutRig rig;
+    const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+    Gate server;
+    const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
+    std::atomic<int> taken = 0;
+    std::thread writer([&] {
+      while (taken < 20 && rig.Put("k", how, {.claimedSize = 100'000}) == 0) ++taken;
+    });
+    while (taken < 5) std::this_thread::yield();
+    std::this_thread::sleep_for(AWhile);
+    EXPECT_EQ(5, taken);
+    server.Open();
+    writer.join();
+    EXPECT_EQ(0, rig.Flush());
+    EXPECT_EQ(20u, recorder.puts().size());
+  }
 }
 
 // The put buffers are full, and threads wait for room. When the last answers come, all threads must
@@ -500,6 +502,8 @@ TEST(Triggers, AKeysFlushWaitsForAllPutsOfTheKeyAndForNoOther) {
   rig.Put("other", Send);
   other.WaitForArrivals(1);
   for (int i = 0; i < 3; ++i) rig.Put("key", Send);
+  std::string beforeRead;
+  EXPECT_TRUE(rig.BeginRead("key", [&] { beforeRead = recorder.Keys(); }));
   auto flush = std::async([&] { rig.puts().FlushRange("key"); });
   EXPECT_EQ(std::future_status::timeout, flush.wait_for(AWhile));
   key.Open();
@@ -507,6 +511,7 @@ TEST(Triggers, AKeysFlushWaitsForAllPutsOfTheKeyAndForNoOther) {
   EXPECT_EQ("other key key key", recorder.Keys());
   other.Open();
   rig.puts().DrainPutBuffers();  // until no request needs the gates
+  EXPECT_EQ("other key key key", beforeRead);
 }
 
 TEST(Triggers, AKeysFlushSendsOtherRowsAlongIfTheyWouldWaitForLong) {
@@ -819,9 +824,13 @@ TEST(SharedRequests, TakeBufferedRowsThatAreRead) {
     crowd.Put(key, Keep, {.type = Async, .hasBriefCallBack = true});
     EXPECT_TRUE(crowd.BeginRead(key));
   }
+  for (const char* key : {"x", "y"}) {
+    crowd.Put(key, Keep, {.type = Async, .hasBriefCallBack = true});
+  }
+  EXPECT_TRUE(crowd.BeginRead("y"));  // sends both, and only a single row can join others
   crowd.Go();
   EXPECT_EQ(0, crowd.Flush());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c", "first"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c", "first", "x,y"));
 }
 
 // A program may send rows without a pause. Those that have joined others wait without a place in

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -92,6 +93,7 @@ struct PutRig : TwoWriters, TableRig {
   ~PutRig() {
     table_->DrainPutBuffers();
     EXPECT_EQ(0, TestRow::alive);
+    EXPECT_EQ(0, waitingReads_);
   }
 
   // Deletes the rows that weren't taken.
@@ -108,12 +110,22 @@ struct PutRig : TwoWriters, TableRig {
     return new TestRow(key, {.type = type, .done = told_.Of(key)});
   }
   // Asks for a row as a get does that waits without a thread. Answers whether its puts are under
-  // way.
-  bool BeginRead(const std::string& key) {
+  // way. If so, `then` is called once they are answered.
+  bool BeginRead(const std::string& key, std::function<void()> then = nullptr) {
     struct Reader final : RowReader {
-      void EndWaitForRow() override { delete this; }
+      Reader(PutRig* rig, std::function<void()> then) : rig(rig), then(std::move(then)) {
+        ++rig->waitingReads_;
+      }
+      ~Reader() { --rig->waitingReads_; }
+      void EndWaitForRow() override {
+        if (then) then();
+        delete this;
+      }
+
+      PutRig* const rig;
+      const std::function<void()> then;
     };
-    auto reader = std::make_unique<Reader>();
+    auto reader = std::make_unique<Reader>(this, std::move(then));
     const auto lock = puts().LockForPuts();
     return puts().BeginWaitForRowLocked(key, reader.get()) && reader.release();
   }
@@ -126,6 +138,7 @@ struct PutRig : TwoWriters, TableRig {
 
   const Changed<int> never_{PUT_BUFFER_PERIODIC_FLUSH_INTERVAL, 1'000'000};
   Told told_;
+  std::atomic<int> waitingReads_ = 0;
   Inode* const table_;
   const FidMsg fid_;
 };
