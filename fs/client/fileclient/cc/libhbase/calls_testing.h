@@ -309,8 +309,12 @@ struct TableServers {
     return calls;
   }
   // Makes a table with the families f and g.
-  FidMsg MakeTable(const std::string& path, std::vector<std::string> splitKeys = {}) {
-    return tables_.Create(path, {.families = {{"f", 5}, {"g"}}, .splitKeys = std::move(splitKeys)});
+  FidMsg MakeTable(const std::string& path, std::vector<std::string> splitKeys = {},
+                   bool isStream = false) {
+    standin::TableOptions options = {.families = {{"f", 5}, {"g"}},
+                                     .splitKeys = std::move(splitKeys)};
+    options.attr.set_isquibratable(isStream);
+    return tables_.Create(path, options);
   }
 
   standin::Cluster& cluster_;

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
+#include "fs/client/fileclient/cc/libhbase/get_handle.h"
 #include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -316,15 +317,22 @@ TEST_F(TableCalls, AScanNamesItsColumnsInTheServersOrder) {
 }
 
 TEST_F(TableCalls, AReadSeesWhatIsStillBuffered) {
-  for (const bool scans : {false, true}) {
-    const std::string value = scans ? "second" : "first";
-    const hb_put_t put = NewPut("r", value);
-    Inbox stored;
-    hb_mutation_send(client_, put, Inbox::OnRow, &stored);
-    HeldWorkers();  // waits until they have run the put
-    EXPECT_EQ(scans ? Scan(NewScanner()) : Get("r"), "r f:q=" + value);
-    EXPECT_EQ(stored.Take().err, 0);
-    hb_mutation_destroy(put);
+  const std::string stream = table_ + "Stream";
+  MakeTable(stream, {}, /*isStream=*/true);
+  for (const std::string& table : {table_, stream}) {
+    table_ = table;
+    const hb_get_t get = NewGet("r");
+    for (const std::string value : {"first", "second", "scanned"}) {
+      const hb_put_t put = NewPut("r", value);
+      Inbox stored;
+      hb_mutation_send(client_, put, Inbox::OnRow, &stored);
+      HeldWorkers();  // waits until they have run the put
+      if (value != "scanned") SendGet(get);
+      EXPECT_EQ(value == "scanned" ? Scan(NewScanner()) : Consume(inbox_.Take()), "r f:q=" + value);
+      EXPECT_EQ(stored.Take().err, 0);
+      hb_mutation_destroy(put);
+    }
+    hb_get_destroy(get);
   }
 }
 
@@ -424,9 +432,9 @@ struct TableCallsAtOnce : TableCalls {
     EXPECT_EQ(hb_get_destroy(answer.handle), 0);
     return Consume(answer);
   }
-  void TakeMutations(int count, Inbox* from) {
+  void TakeMutations(int count) {
     for (; count > 0; --count) {
-      const Inbox::Answer answer = from->Take();
+      const Inbox::Answer answer = inbox_.Take();
       EXPECT_EQ(Consume(answer), "");
       EXPECT_EQ(hb_mutation_destroy(answer.handle), 0);
     }
@@ -451,7 +459,7 @@ TEST_F(TableCallsAtOnce, AGetWaitsForPutsOfItsOwnRowOnly) {
   EXPECT_EQ(gets_.size(), 0u) << "the server hasn't taken the other put";
   tables_.Heal(fid_);
   EXPECT_EQ(TakeGet(), "b f:q=b");
-  TakeMutations(2, &inbox_);
+  TakeMutations(2);
 }
 
 TEST_F(TableCallsAtOnce, AGetOvertakesNoChangeOfItsRow) {
@@ -472,24 +480,37 @@ TEST_F(TableCallsAtOnce, AGetOvertakesNoChangeOfItsRow) {
   EXPECT_EQ(hb_mutation_destroy(append), 0);
 }
 
-TEST_F(TableCallsAtOnce, ARowThatIsPutAllTheTimeCanBeRead) {
-  struct Endless {
-    static void OnRow(int32_t err, hb_client_t client, hb_mutation_t put, hb_result_t row,
-                      void* of) {
-      auto* const puts = static_cast<Endless*>(of);
-      if (puts->end) return Inbox::OnRow(err, client, put, row, &puts->ended);
-      EXPECT_EQ(hb_mutation_send(client, put, OnRow, of), 0);
-    }
-    std::atomic<bool> end = false;
-    Inbox ended;
-  } puts;
-  constexpr int Puts = 20;
-  for (int i = 0; i < Puts; ++i) {
-    EXPECT_EQ(hb_mutation_send(client_, NewPut("r", "v", false), Endless::OnRow, &puts), 0);
-  }
-  for (int i = 0; i < 10; ++i) EXPECT_EQ(Get("r"), "r f:q=v");
-  puts.end = true;
-  TakeMutations(Puts, &puts.ended);
+TEST(QueuedRows, AGetFollowsTheLatestMutationOfItsRow) {
+  constexpr uint64_t Row = 1, Other = Row + 1024;  // they share a place
+  QueuedRows rows;
+  QueuedRow first, latest, other;
+  rows.Enter(&first, Row);
+  rows.Enter(&latest, Row);
+  VoduZOGetHandle get("r");
+  EXPECT_FALSE(rows.Follow(&get, Other));
+  rows.Enter(&other, Other);
+  EXPECT_TRUE(rows.Follow(&get, Row));
+  QueuedRows::Gets gets;
+  for (QueuedRow* mutation : {&first, &other}) rows.Leave(mutation, &gets);
+  EXPECT_TRUE(gets.empty());
+  rows.Leave(&latest, &gets);
+  EXPECT_EQ(gets.PopFront(), &get);
+}
+
+// Otherwise a row that is put all the time could never be read.
+TEST_F(TableCallsAtOnce, AGetWaitsForNoLaterPutOfItsRow) {
+  std::atomic<int> room = 0;
+  const auto refuses = [&](std::string_view) { return room == 0 || --room < 0; };
+  tables_.Inject(fid_, {EAGAIN, INT_MAX, refuses, PutProc});
+  Send(NewPut("r", "first", /*bufferable=*/false));
+  BeginGet("r");
+  HeldWorkers();  // waits until the get waits for the put
+  Send(NewPut("r", "second", /*bufferable=*/false));
+  HeldWorkers();
+  room = 1;
+  EXPECT_EQ(TakeGet(), "r f:q=first");
+  tables_.Heal(fid_);
+  TakeMutations(2);
 }
 
 // Gets that travel together.

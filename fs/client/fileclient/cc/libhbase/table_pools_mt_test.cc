@@ -212,7 +212,12 @@ TEST(TablePools, WhatWasRefusedHoldsNoTable) {
       EXPECT_EQ(caller.Next(caller.NewScanner()).err, ENOBUFS);
     }
     for (int i = 0; i < 4; ++i) filler.inbox_.Take();
-    EXPECT_EQ(caller.Get("r"), "");
+    {
+      const HeldWorkers held;
+      caller.Send(caller.NewPut("s", "v", /*bufferable=*/false));
+      caller.SendGet(caller.NewGet("r"));  // doesn't wait for the refused puts of its row
+    }
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Consume(caller.inbox_.Take()), "");
     caller.EndConnection();
     EXPECT_EQ(caller.OpenCount(fid), 0);
   });
