@@ -463,16 +463,28 @@ bool WorkerPool::HasNext() {
 
 void WorkerPool::EnqPart(WorkItem* part) {
   WorkerPool* const pool = thisWorker_->pool;
-  part->isPart = true;
   const ServerName server = ServerOf(part);
   Waker waker;
   std::lock_guard lock(pool->mtx_);
-  Berths* const slow = pool->FindLocked(server);
-  Berths* const home = slow ? slow : &pool->common_;
-  pool->InsertLocked(home, thisWorker_->lane, part);
-  if (pool->options_.numQueued) ++pool->options_.numQueued();
+  const Berths* const home = pool->InsertPartLocked(part, thisWorker_->lane, server);
   // Only a berth that this worker gives back itself is certainly free for the part.
   if (HasNext() || thisWorker_->berths != home) pool->FindWorkerLocked(&waker);
+}
+
+void WorkerPool::EnqPart(WorkItem* part, int lane, Waker* waker) {
+  const ServerName server = ServerOf(part);
+  std::lock_guard lock(mtx_);
+  InsertPartLocked(part, lane, server);
+  FindWorkerLocked(waker);
+}
+
+WorkerPool::Berths* WorkerPool::InsertPartLocked(WorkItem* part, int lane, ServerName server) {
+  Berths* const slow = FindLocked(server);
+  Berths* const home = slow ? slow : &common_;
+  part->isPart = true;
+  InsertLocked(home, lane, part);
+  if (options_.numQueued) ++options_.numQueued();
+  return home;
 }
 
 void WorkerPool::Watch() {

@@ -169,6 +169,10 @@ class WorkerPool {
   // item that names its own server. It starts before all that is queued. If the batch has no next
   // item, this usually wakes no other worker, for the calling one looks into the queue at once.
   static void EnqPart(WorkItem* part);
+  // The same for a part that is found at another time, on any thread.
+  void EnqPart(WorkItem* part, int lane, Waker* waker);
+  // Whether a thread of any pool calls this.
+  static bool IsWorker() { return thisWorker_; }
 
  private:
   using Bell = std::shared_ptr<std::condition_variable>;
@@ -207,6 +211,7 @@ class WorkerPool {
   bool StaysHere(Worker* self, WorkItem* item, ServerName server);
   void EndLocked(Worker* self);
 
+  Berths* InsertPartLocked(WorkItem* part, int lane, ServerName server);
   void InsertLocked(Berths* berths, int lane, WorkItem* item);
   bool IsFullLocked(const Berths* berths, int lane) const {
     return berths && berths->lanes[lane].numQueued > options_.limit;

@@ -48,9 +48,9 @@ int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op, bool failIfQueueFull) {
     if (!callersPin_) return EINVAL;
     ++numOutStandingAsyncRequests;
   }
-  if (op->opType == VDB_OPERATION_TYPE::GET &&
-      QueuedRows::Follow(static_cast<VoduZOGetHandle*>(op))) {
-    return 0;
+  if (op->opType == VDB_OPERATION_TYPE::GET && !QueuedRows::IsEmpty()) {
+    auto* const get = static_cast<VoduZOGetHandle*>(op);
+    if (QueuedRows::Follow(get, get->HashOfRow())) return 0;
   }
   if (VorlThreadPool::EnqueueHandle(op, failIfQueueFull)) return 0;
   operationFlushed(false, op->sequenceNumber);

@@ -57,13 +57,14 @@ ServerName GetGroup::Server() {
                      (tablet_ ? tablet_->fid : table->primaryFid()).cid()}();
 }
 
-void GetGroup::Enqueue(Gets* gets, TabletRef firstTablet) {
+void GetGroup::Enqueue(Gets* gets, TabletRef firstTablet, WorkerPool::Waker* waker) {
   while (VoduZOGetHandle* const first = gets->Front()) {
     GetGroup* const group = &first->group_;
     group->tablet_ = firstTablet ? std::exchange(firstTablet, nullptr)
                                  : group->tablets().FindCached(first->key());
     group->TakeFrom(gets);
-    if (!group->JoinAnother()) WorkerPool::EnqPart(group);
+    if (group->JoinAnother()) continue;
+    waker ? VorlThreadPool::Normal().EnqPart(group, 0, waker) : WorkerPool::EnqPart(group);
   }
 }
 

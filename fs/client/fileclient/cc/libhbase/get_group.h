@@ -23,8 +23,10 @@ class GetGroup final : public ClientAsyncHandle {
   explicit GetGroup(VoduZOGetHandle* first) : first_(*first) {}
 
   // Lets the gets join groups that wait already, and queues new groups for the others. The tablet
-  // of the first get may be given. Call this at the end of an item, see EnqPart().
-  static void Enqueue(Gets* gets, TabletRef firstTablet = nullptr);
+  // of the first get may be given. Without a `waker`, call this at the end of an item of the pool,
+  // see EnqPart().
+  static void Enqueue(Gets* gets, TabletRef firstTablet = nullptr,
+                      WorkerPool::Waker* waker = nullptr);
 
   ServerName Server() override;
   void doWork() override;

@@ -25,8 +25,7 @@ void VoduZOGetHandle::WaitForPuts(GetGroup::Gets* gets) {
       lock = puts.LockForPuts();
     }
     // A get that waits may be another worker's as soon as this one releases the lock.
-    get->hasWaited_ = !get->hasWaited_ && puts.BeginWaitForRowLocked(get->key(), get);
-    if (!get->hasWaited_) ready.PushBack(get);
+    if (!puts.BeginWaitForRow(get->key(), get, lock)) ready.PushBack(get);
   }
   gets->TakeFront(&ready);
 }
@@ -49,15 +48,18 @@ void VoduZOGetHandle::doWork() {
   GetGroup::Enqueue(&gets);
 }
 
-void VoduZOGetHandle::WaitOrEnqueue(GetGroup::Gets* gets) {
+void VoduZOGetHandle::GoOn(GetGroup::Gets* gets) {
   WaitForPuts(gets);
-  while (VoduZOGetHandle* const get = gets->PopFront()) {
-    VorlThreadPool::EnqueueHandle(get, /*failIfQueueFull=*/false);
-  }
+  WorkerPool::Waker waker;
+  GetGroup::Enqueue(gets, nullptr, &waker);
 }
 
-void VoduZOGetHandle::EndWaitForRow() {
-  VorlThreadPool::EnqueueHandle(this, /*failIfQueueFull=*/false);
+// The get doesn't look for puts again: otherwise a row that is put all the time could never be
+// read.
+void VoduZOGetHandle::EndWaitForRow(WorkerPool::Waker* waker) {
+  GetGroup::Gets gets;
+  gets.PushBack(this);
+  GetGroup::Enqueue(&gets, nullptr, waker);
 }
 
 void VoduZOGetHandle::Fail(int err) {

@@ -9,18 +9,18 @@ namespace vorl::fs {
 
 // A get. Gets that wait for a worker at the same time travel in groups.
 //
-//   queued -> puts of its row are under way: waits for them without a worker, and is queued again
-//          -> none are, or it has waited already: joins a group
+//   queued -> puts of its row are under way: waits for them, without a worker -> joins a group
+//          -> none are -> joins a group
 class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup>, public RowReader {
  public:
   static bool Is(const VoduZOHandle& handle) { return IsOp(handle, VDB_OPERATION_TYPE::GET); }
 
   explicit VoduZOGetHandle(std::string_view rowKey);
 
-  // Lets those of the gets wait whose rows are being put, and queues the others.
-  static void WaitOrEnqueue(GetGroup::Gets* gets);
+  // Lets the gets go on that have waited for a mutation to run.
+  static void GoOn(GetGroup::Gets* gets);
   void doWork() override;
-  void EndWaitForRow() override;
+  void EndWaitForRow(WorkerPool::Waker* waker) override;
 
   std::string_view tableName() override { return vorlGet.tableName; }
   std::string_view key() override { return vorlGet.rowKey.view(); }
@@ -36,9 +36,6 @@ class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup>, pub
   void Fail(int err);
   void RetryOrComplete();
 
-  // It has waited for puts, and is queued again. It doesn't wait a second time: otherwise a row
-  // that is put all the time could never be read.
-  bool hasWaited_ = false;
   GetGroup group_{this};
 
   // The outcome, kept between the read and the callback.

@@ -92,7 +92,7 @@ void VoduZOMutationHandle::doWork() {
   if (!isRetry_) {
     QueuedRows::Gets gets;
     vdbClient->dequeueMutation(this, &gets);
-    VoduZOGetHandle::WaitOrEnqueue(&gets);
+    VoduZOGetHandle::GoOn(&gets);
   }
   if (buffered) return setMutationState(VDB_DEQUEUE_DONE);
   flushErr = status;

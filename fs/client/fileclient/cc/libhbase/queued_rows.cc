@@ -15,9 +15,8 @@ struct Place {
   QueuedRow* latest = nullptr;
 };
 
-constinit Place places[1024];  // by the rows' hashes
-// How many mutations are in all places. So a program that only reads takes no lock here.
-constinit std::atomic<int> numQueued = 0;
+constinit Place places[1024];              // by the rows' hashes
+constinit std::atomic<int> numQueued = 0;  // mutations in all places
 
 Place& PlaceOf(uint64_t row) {
   return places[row % std::size(places)];
@@ -43,9 +42,11 @@ void QueuedRows::Leave(QueuedRow* mutation, Gets* gets) {
   gets->TakeFront(&mutation->gets_);
 }
 
-bool QueuedRows::Follow(VoduZOGetHandle* get) {
-  if (numQueued == 0) return false;
-  const uint64_t row = get->HashOfRow();
+bool QueuedRows::IsEmpty() {
+  return numQueued == 0;
+}
+
+bool QueuedRows::Follow(VoduZOGetHandle* get, uint64_t row) {
   Place& place = PlaceOf(row);
   const std::lock_guard lock(place.mtx);
   QueuedRow* latest = place.latest;

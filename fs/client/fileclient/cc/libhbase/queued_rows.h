@@ -33,7 +33,9 @@ class QueuedRows {
   // Adds the gets that have waited for the mutation to `gets`.
   static void Leave(QueuedRow* mutation, Gets* gets);
   // False if the get needn't wait. After true, another thread may have run it already.
-  static bool Follow(VoduZOGetHandle* get);
+  static bool Follow(VoduZOGetHandle* get, uint64_t row);
+  // Takes no lock, so programs that only read lose no time here.
+  static bool IsEmpty();
 };
 
 }  // namespace vorl::fs

@@ -117,7 +117,7 @@ struct PutRig : TwoWriters, TableRig {
         ++rig->waitingReads_;
       }
       ~Reader() { --rig->waitingReads_; }
-      void EndWaitForRow() override {
+      void EndWaitForRow(WorkerPool::Waker*) override {
         if (then) then();
         delete this;
       }
@@ -127,7 +127,7 @@ struct PutRig : TwoWriters, TableRig {
     };
     auto reader = std::make_unique<Reader>(this, std::move(then));
     const auto lock = puts().LockForPuts();
-    return puts().BeginWaitForRowLocked(key, reader.get()) && reader.release();
+    return puts().BeginWaitForRow(key, reader.get(), lock) && reader.release();
   }
   int Flush() { return apiCommonFlushPuts(client_.get(), table_); }
   PutBuffers& puts() { return table_->table().puts(); }

@@ -396,7 +396,9 @@ bool DbClntPutBuffer::HasOneBriefRow() const {
 
 void DbClntPutBuffer::MoveToThisThread(bool waits) {
   if (state >= Leaving || (isAwaited && !waits)) return;
-  flow = WorkerPool::FlowOfThisThread(waits);
+  // Workers start the puts of all threads, so these stay in their table's turns, where they can
+  // share requests.
+  if (waits || !WorkerPool::IsWorker()) flow = WorkerPool::FlowOfThisThread(waits);
   isAwaited = waits;
   isIdle = false;
 }

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/common/assert.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/host/unsent_data.h"
 #include "fs/common/lock_soon.h"
@@ -146,7 +147,10 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   // leave in their own buffer, so that they don't wait for older puts of this row. But the buffers
   // of a feed leave one at a time, so a message joins those that are buffered.
   const Buffer* found = SearchLocked(wanted, fresh->creds.uid());
-  if (found && fresh->feed.empty()) HandOverLocked(*std::exchange(found, nullptr), &waker);
+  if (found && fresh->feed.empty()) {
+    (*found)->mayJoin = (*found)->HasOneBriefRow();
+    HandOverLocked(*std::exchange(found, nullptr), &waker);
+  }
   if (!found) found = InsertLocked(std::move(fresh), wanted);
   // If the call doesn't wait for this row, the table may be gone once the row is answered. So the
   // call doesn't note the buffer, and doesn't come back to flush it.
@@ -456,8 +460,8 @@ PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
 // of another one's row, or waits until the server takes that. Answers whether `buffer` has joined
 // another one.
 //
-// Rows for which threads wait join each other. All others join only rows that the same thread has
-// sent: a row of another thread may have to wait for many turns of that thread.
+// Rows for which threads or reads wait join each other. All others join only rows with the same
+// flow: a row of another thread may have to wait for many turns of that thread.
 bool PutBuffers::ShareRequestLocked(DbClntPutBuffer* buffer) {
   if (!buffer->mayJoin) return false;
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
@@ -635,7 +639,8 @@ void PutBuffers::FlushRange(std::string_view key) {
   if (latest) WaitUntil(lock, *latest, DbClntPutBuffer::Answered);
 }
 
-bool PutBuffers::BeginWaitForRowLocked(std::string_view key, RowReader* reader) {
+bool PutBuffers::BeginWaitForRow(std::string_view key, RowReader* reader, const Lock& locked) {
+  VORL_ASSERT(locked.mutex() == &mtx_ && locked.owns_lock());
   const Buffer latest = table_->table().quibra() ? nullptr : HandOverKeyLocked(key);
   if (latest) latest->readers.PushBack(reader);
   return latest != nullptr;
@@ -744,7 +749,8 @@ void PutBuffers::NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err) 
       room_.notify_one();
     }
   }
-  while (RowReader* const reader = readers.PopFront()) reader->EndWaitForRow();
+  WorkerPool::Waker waker;
+  while (RowReader* const reader = readers.PopFront()) reader->EndWaitForRow(&waker);
 }
 
 void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker) {

@@ -45,7 +45,7 @@ class RowReader : public ListLink<RowReader> {
  public:
   // The servers have answered all puts of the row that were under way when the wait began. Called
   // once, by the thread that has sent them, which mustn't wait here. This may destroy the reader.
-  virtual void EndWaitForRow() = 0;
+  virtual void EndWaitForRow(WorkerPool::Waker* waker) = 0;
 
  protected:
   ~RowReader() = default;
@@ -119,9 +119,9 @@ class PutBuffers {
   void FlushRange(std::string_view key);
   // The same, but doesn't wait. If there is nothing to wait for, answers false. Otherwise the
   // reader gets its call once the rows are answered, which can be as soon as the caller releases
-  // the lock. In a stream this does nothing, and answers false. The lock comes from LockForPuts(),
+  // the lock. In a stream this does nothing, and answers false. `locked` comes from LockForPuts(),
   // and is good for many keys.
-  bool BeginWaitForRowLocked(std::string_view key, RowReader* reader);
+  bool BeginWaitForRow(std::string_view key, RowReader* reader, const Lock& locked);
   // Sends all rows, and waits for those that may have a key in [start, end). An empty `end` is the
   // end of the table. Doesn't take the table's sticky error, which is for the next put or flush.
   void DrainPutBuffers(std::string_view start = {}, std::string_view end = {});
