@@ -421,8 +421,9 @@ public class JniTablePutsTest {
 
     cluster.type("refuse /t 13");
     table.buffer(doomed);
-    equal("a put in the same buffer", 13,
-        table.write(new Puts(SYNC_PUT, "beside").cell(1, "q", "v").build()));
+    VorlPut[] beside = {new Puts(SYNC_PUT, "beside").cell(1, "q", "v").build(),
+        new Puts(SYNC_PUT, "behind").cell(1, "q", "v").build()};
+    equal("puts in the same buffer", 13, table.write(beside));
     equal("leaves the news to the other's flush", 13, table.flush());
 
     Consumer<VorlPut> loseOne = put -> {

@@ -396,9 +396,8 @@ bool DbClntPutBuffer::HasOneBriefRow() const {
 
 void DbClntPutBuffer::MoveToThisThread(bool waits) {
   if (state >= Leaving || (isAwaited && !waits)) return;
-  // Workers start the puts of all threads, so these stay in their table's turns, where they can
-  // share requests.
-  if (waits || !WorkerPool::IsWorker()) flow = WorkerPool::FlowOfThisThread(waits);
+  flow = waits || !WorkerPool::IsWorker() ? WorkerPool::FlowOfThisThread(waits)
+                                          : owner->FlowOfWorkers();
   isAwaited = waits;
   isIdle = false;
 }

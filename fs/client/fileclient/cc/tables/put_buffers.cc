@@ -149,7 +149,7 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   const Buffer* found = SearchLocked(wanted, fresh->creds.uid());
   if (found && fresh->feed.empty()) {
     (*found)->mayJoin = (*found)->HasOneBriefRow();
-    HandOverLocked(*std::exchange(found, nullptr), &waker);
+    AskForLocked(*std::exchange(found, nullptr), /*waits=*/false, &waker);
   }
   if (!found) found = InsertLocked(std::move(fresh), wanted);
   // If the call doesn't wait for this row, the table may be gone once the row is answered. So the

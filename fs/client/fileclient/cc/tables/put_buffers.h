@@ -81,6 +81,9 @@ class PutBuffers {
   explicit PutBuffers(Inode* table) : table_(table) {}
 
   Inode* table() const { return table_; }
+  // The flow of rows that workers only start. They do so for all threads of the program, so their
+  // rows take turns together, and can share requests.
+  const void* FlowOfWorkers() const { return &mtx_; }
   // A ServerName for work that waits for rows of all the table, whichever servers they are for.
   ServerName ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
   // A ServerName for a put of this key, whose tablet is known: it stands for what PutRow() would
