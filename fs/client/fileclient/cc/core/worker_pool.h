@@ -102,8 +102,8 @@ class WorkerPool {
     Worker* const worker_;
   };
 
-  // Wakes or starts a worker when it goes out of scope. If you enqueue an item under a lock that
-  // items need, too, declare the Waker before that lock.
+  // Wakes or starts a worker of one pool when it goes out of scope. If you enqueue an item under a
+  // lock that items need, too, declare the Waker before that lock.
   class Waker {
    public:
     Waker() = default;
@@ -169,7 +169,7 @@ class WorkerPool {
   // item that names its own server. It starts before all that is queued. If the batch has no next
   // item, this usually wakes no other worker, for the calling one looks into the queue at once.
   static void EnqPart(WorkItem* part);
-  // The same for a part that is found at another time, on any thread.
+  // The same on any thread, for an item that has had its turn and then waited without a worker.
   void EnqPart(WorkItem* part, int lane, Waker* waker);
   // Whether a thread of any pool calls this.
   static bool IsWorker() { return thisWorker_; }

@@ -41,7 +41,7 @@ int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation,
 }
 
 // Queues the read without the client's lock, because workers take that lock for each read, too. If
-// a mutation of a get's row is queued, that mutation's worker queues the get.
+// a mutation of a get's row is queued, the get waits, and that mutation's worker lets it go on.
 int VoduZOClientHandle::EnqueueRead(VoduZOOpHandle* op, bool failIfQueueFull) {
   {
     Lock lock(clientHandleMtx);

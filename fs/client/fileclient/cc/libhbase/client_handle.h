@@ -34,7 +34,8 @@ class VoduZOClientHandle final : public HandleOfType<VDB_HANDLE_TYPE::CLIENT>,
   int enqueueOperation(VoduZOOpHandle* op, bool isMutation, VoduZOTableInode* table);
   bool IsGone();
   // A worker calls this once for each send of a mutation: when the mutation is in its table's
-  // buffers, or has been sent. The caller has to queue the `gets` that have waited for this.
+  // buffers, or has been sent. The caller must pass the `gets` that have waited for this to
+  // VoduZOGetHandle::AfterMutation().
   void dequeueMutation(VoduZOMutationHandle* mutation, QueuedRows::Gets* gets);
   // Call this after the operation's callback. This function and enqueueFlushCall() may end the
   // client, so don't touch it afterwards.

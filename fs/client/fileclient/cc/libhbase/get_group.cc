@@ -21,7 +21,7 @@ namespace vorl::fs {
 namespace {
 
 // The groups that wait for a worker and take in further gets, by a hash of what their gets have in
-// common. Any thread of the pool uses them.
+// common. Any thread may use them: the one that brings a put's answer does, too.
 constinit std::mutex waitingMtx;  // guards them and their lists
 constinit GetGroup* waiting[1024] = {};
 

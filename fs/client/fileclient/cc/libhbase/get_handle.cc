@@ -48,7 +48,7 @@ void VoduZOGetHandle::doWork() {
   GetGroup::Enqueue(&gets);
 }
 
-void VoduZOGetHandle::GoOn(GetGroup::Gets* gets) {
+void VoduZOGetHandle::AfterMutation(GetGroup::Gets* gets) {
   WaitForPuts(gets);
   WorkerPool::Waker waker;
   GetGroup::Enqueue(gets, nullptr, &waker);

@@ -17,8 +17,8 @@ class VoduZOGetHandle final : public RowOpHandle, public ListLink<GetGroup>, pub
 
   explicit VoduZOGetHandle(std::string_view rowKey);
 
-  // Lets the gets go on that have waited for a mutation to run.
-  static void GoOn(GetGroup::Gets* gets);
+  // Call this for gets whose mutation has run. They wait for puts of their rows, or join a group.
+  static void AfterMutation(GetGroup::Gets* gets);
   void doWork() override;
   void EndWaitForRow(WorkerPool::Waker* waker) override;
 

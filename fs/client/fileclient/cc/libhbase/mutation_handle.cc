@@ -92,7 +92,7 @@ void VoduZOMutationHandle::doWork() {
   if (!isRetry_) {
     QueuedRows::Gets gets;
     vdbClient->dequeueMutation(this, &gets);
-    VoduZOGetHandle::GoOn(&gets);
+    VoduZOGetHandle::AfterMutation(&gets);
   }
   if (buffered) return setMutationState(VDB_DEQUEUE_DONE);
   flushErr = status;

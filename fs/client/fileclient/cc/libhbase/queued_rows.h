@@ -21,7 +21,7 @@ class QueuedRow {
 
 // The mutations that no worker has run yet, of all clients in this process. A program that gets a
 // row right behind its put expects to read what it has put, but one worker may have the put, and a
-// faster one the get. So such a get is queued only once the latest mutation of its row has run.
+// faster one the get. So such a get goes on only once the latest mutation of its row has run.
 //
 // Needs no memory. Any thread may use it, also under a client's lock. Rows are told apart by a hash
 // of their table and key.
@@ -34,7 +34,7 @@ class QueuedRows {
   static void Leave(QueuedRow* mutation, Gets* gets);
   // False if the get needn't wait. After true, another thread may have run it already.
   static bool Follow(VoduZOGetHandle* get, uint64_t row);
-  // Takes no lock, so programs that only read lose no time here.
+  // Whether no mutation is queued. Takes no lock, so ask this before Follow().
   static bool IsEmpty();
 };
 

@@ -31,13 +31,20 @@ constexpr char Async = ApiCommonPut::AsyncPut;
 // to see a fault, but a correct thread never fails the test.
 constexpr auto AWhile = 50ms;
 
-// Keeps one of the writer pool's two threads busy, so that rows leave one after the other.
-struct OneFreeWriter {
-  OneFreeWriter() { gate.WaitForArrivals(1); }
-  ~OneFreeWriter() { gate.Open(); }
+// One of the writer pool's two threads is busy, so that rows leave one after the other. The first
+// request waits until the test opens `first_`.
+struct OneByOne : PutRig {
+  explicit OneByOne(const standin::TableOptions& options = {.families = {{"f"}}})
+      : PutRig(options) {
+    busy_.WaitForArrivals(1);
+  }
+  ~OneByOne() { busy_.Open(); }
 
-  Gate gate;
-  const PoolWork work{[this] { gate.Pass(); }};
+  Gate busy_, first_;
+  const PoolWork work_{[this] { busy_.Pass(); }};
+  const PutRecorder recorder_{this, [this](size_t number, PutResponse*) {
+                                if (number == 0) first_.Pass();
+                              }};
 };
 
 TEST(Order, OnlyBuffersWithACommonKeyWaitForEachOther) {
@@ -179,35 +186,25 @@ TEST(Order, AnAnswerWakesOnlyTheThreadsThatWaitForIt) {
 
 // One thread reads many rows that wait for older ones. Another thread reads only the last of them.
 TEST(Order, ARowLeavesInTheTurnOfItsLatestReader) {
-  PutRig rig;
-  const OneFreeWriter writer;
-  Gate server;
-  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
-    if (number == 0) server.Pass();
-  });
+  OneByOne rig;
   Rows older;
   for (int i = 100; i < 200; ++i) older.push_back(new TestRow(std::to_string(i)));
   rig.Put(older, Send);
   for (int i = 100; i < 200; ++i) rig.Put(Rows{rig.Telling(std::to_string(i))}, Send);
   for (int i = 100; i < 200; ++i) rig.BeginRead(std::to_string(i));
   std::thread([&] { rig.BeginRead("199"); }).join();
-  server.Open();
+  rig.first_.Open();
   EXPECT_THAT(rig.told_.First(10), Contains(Pair("199", 0)));
 }
 
 TEST(Order, AReadTakesAllOlderRowsOfItsKeyIntoItsTurn) {
-  PutRig rig;
-  const OneFreeWriter writer;
-  Gate server;
-  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
-    if (number == 0) server.Pass();
-  });
+  OneByOne rig;
   rig.Put("k", Send);
-  server.WaitForArrivals(1);
+  rig.first_.WaitForArrivals(1);
   for (int i = 0; i < 3; ++i) rig.Put(Rows{rig.Telling("k")}, Send);
   for (int i = 100; i < 200; ++i) rig.Put(Rows{rig.Telling(std::to_string(i))}, Send);
   std::thread([&] { EXPECT_TRUE(rig.BeginRead("k")); }).join();
-  server.Open();
+  rig.first_.Open();
   const Told::List told = rig.told_.First(10);
   EXPECT_EQ(3, std::count(told.begin(), told.end(), std::pair<std::string, int>("k", 0)));
 }
@@ -351,20 +348,15 @@ TEST(Feeds, AYoungerBufferTakesTheOlderOnesAlong) {
 }
 
 TEST(Feeds, AnAwaitedMessageTakesTheOlderOnesIntoItsTurn) {
-  PutRig rig(Stream());
-  const OneFreeWriter writer;
-  Gate server;
-  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
-    if (number == 0) server.Pass();
-  });
+  OneByOne rig(Stream());
   rig.Put("a:1", Send);
-  server.WaitForArrivals(1);
+  rig.first_.WaitForArrivals(1);
   rig.Put(Rows{rig.Telling("a:2")}, Send);
   for (int i = 0; i < 100; ++i) rig.Put(Rows{rig.Telling(std::to_string(i) + ":1")}, Send);
   auto put = std::async(std::launch::async,
                         [&] { return rig.Put(Rows{rig.Telling("a:3")}, SendAndWait); });
   while (!rig.puts().ServerOfRange("a:3", "a:3")) std::this_thread::yield();
-  server.Open();
+  rig.first_.Open();
   EXPECT_EQ(0, put.get());
   EXPECT_THAT(rig.told_.First(10), IsSupersetOf({Pair("a:2", 0), Pair("a:3", 0)}));
 }
@@ -379,20 +371,15 @@ TEST(Feeds, ACallMayFlushWhatIsStoredAlready) {
 }
 
 TEST(Feeds, AnAwaitedMessageStaysInItsTurn) {
-  PutRig rig(Stream());
-  const OneFreeWriter writer;
-  Gate server;
-  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
-    if (number == 0) server.Pass();
-  });
+  OneByOne rig(Stream());
   rig.Put("a:1", Send);
-  server.WaitForArrivals(1);
+  rig.first_.WaitForArrivals(1);
   auto put = std::async(std::launch::async,
                         [&] { return rig.Put(Rows{rig.Telling("a:2")}, SendAndWait); });
   while (!rig.puts().ServerOfRange("a:2", "a:2")) std::this_thread::yield();
   for (int i = 0; i < 100; ++i) rig.Put(Rows{rig.Telling(std::to_string(i) + ":1")}, Send);
   rig.Put(Rows{rig.Telling("a:3")}, Send);
-  server.Open();
+  rig.first_.Open();
   EXPECT_EQ(0, put.get());
   EXPECT_THAT(rig.told_.First(10), Contains(Pair("a:2", 0)));
 }

@@ -59,8 +59,9 @@ struct DbClntPutBuffer final : WriteBuffer {
   void FitRangeToRows();
   // Whether nothing but a single row is in this buffer, with a callback that returns at once.
   bool HasOneBriefRow() const;
-  // Lets the rows leave in the calling thread's turn, and not in their table's. Does nothing if
-  // they are Leaving already, or if another thread waits for them and this one doesn't.
+  // Lets the rows leave in the calling thread's turn, and not in their table's. If a worker only
+  // starts them, they leave in the turn of FlowOfWorkers(). Does nothing if they are Leaving
+  // already, or if another thread waits for them and this one doesn't.
   void MoveToThisThread(bool waits);
 
   void Run(JNIEnv** env) override;
@@ -96,7 +97,7 @@ struct DbClntPutBuffer final : WriteBuffer {
   size_t descriptorBytes = 0;  // the most that the rows take of the request's message
 
   State state = Live;
-  bool isAwaited = false;  // the thread whose `flow` this buffer belongs to waits for its rows
+  bool isAwaited = false;  // a thread or a RowReader waits for its rows
   // Whether this buffer and others may share a request. Its only row is then all that a call has
   // put, and nothing else can fail or hold up the rows of the others.
   bool mayJoin = false;

@@ -490,9 +490,9 @@ void PutBuffers::NoteStart(DbClntPutBuffer* buffer) {
   UncountBehindLocked(buffer);
 }
 
-// Call this if the calling thread needs the rows of this buffer. They leave in its turn, and so do
-// the older rows of their feed, and if the thread waits, those of their key. Rows that are Leaving
-// already keep their turn.
+// Call this if the calling thread needs the rows of this buffer, or starts them. MoveToThisThread()
+// tells in whose turn they leave. The older rows of their feed leave in the same turn, and if the
+// thread waits, so do those of their key.
 void PutBuffers::AskForLocked(Buffer buffer, bool waits, WorkerPool::Waker* waker) {
   if (buffer->state >= DbClntPutBuffer::Leaving) return;
   if (!buffer->feed.empty()) {

@@ -45,6 +45,8 @@ class RowReader : public ListLink<RowReader> {
  public:
   // The servers have answered all puts of the row that were under way when the wait began. Called
   // once, by the thread that has sent them, which mustn't wait here. This may destroy the reader.
+  // `waker` rings once all readers of this answer have been called, so that their gets can share a
+  // request. It is for the C functions' normal pool only.
   virtual void EndWaitForRow(WorkerPool::Waker* waker) = 0;
 
  protected:
@@ -81,8 +83,8 @@ class PutBuffers {
   explicit PutBuffers(Inode* table) : table_(table) {}
 
   Inode* table() const { return table_; }
-  // The flow of rows that workers only start. They do so for all threads of the program, so their
-  // rows take turns together, and can share requests.
+  // The flow of rows that a worker sends without waiting for them. Workers do so for all threads of
+  // the program, so these rows have one flow for each table, and can share requests.
   const void* FlowOfWorkers() const { return &mtx_; }
   // A ServerName for work that waits for rows of all the table, whichever servers they are for.
   ServerName ServerOfAll() const { return reinterpret_cast<uintptr_t>(this); }
