@@ -15,7 +15,9 @@ struct Place {
   QueuedRow* latest = nullptr;
 };
 
-constinit Place places[1024];              // by the rows' hashes
+// By the rows' hashes. All zeros at first, unlike an array of Lists, so this takes no memory in a
+// process that changes no rows.
+constinit Place places[1024];
 constinit std::atomic<int> numQueued = 0;  // mutations in all places
 
 Place& PlaceOf(uint64_t row) {

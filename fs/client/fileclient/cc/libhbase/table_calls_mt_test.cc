@@ -482,18 +482,17 @@ TEST_F(TableCallsAtOnce, AGetOvertakesNoChangeOfItsRow) {
 
 TEST(QueuedRows, AGetFollowsTheLatestMutationOfItsRow) {
   constexpr uint64_t Row = 1, Other = Row + 1024;  // they share a place
-  QueuedRows rows;
   QueuedRow first, latest, other;
-  rows.Enter(&first, Row);
-  rows.Enter(&latest, Row);
+  QueuedRows::Enter(&first, Row);
+  QueuedRows::Enter(&latest, Row);
   VoduZOGetHandle get("r");
-  EXPECT_FALSE(rows.Follow(&get, Other));
-  rows.Enter(&other, Other);
-  EXPECT_TRUE(rows.Follow(&get, Row));
+  EXPECT_FALSE(QueuedRows::Follow(&get, Other));
+  QueuedRows::Enter(&other, Other);
+  EXPECT_TRUE(QueuedRows::Follow(&get, Row));
   QueuedRows::Gets gets;
-  for (QueuedRow* mutation : {&first, &other}) rows.Leave(mutation, &gets);
+  for (QueuedRow* mutation : {&first, &other}) QueuedRows::Leave(mutation, &gets);
   EXPECT_TRUE(gets.empty());
-  rows.Leave(&latest, &gets);
+  QueuedRows::Leave(&latest, &gets);
   EXPECT_EQ(gets.PopFront(), &get);
 }
 

@@ -316,17 +316,14 @@ void PutBuffers::IndexLocked(std::span<const Buffer> buffers) {
   }
 }
 
-// If there are other buffers for the range of this new one, several live buffers could get the same
-// key. So the keys of all of them are entered in liveKeys_, and the one that has the new buffer's
-// first key is handed over.
+// If other users have buffers for the range of this new one, several live buffers could get the
+// same key. So the keys of all of them are entered in liveKeys_.
 void PutBuffers::IndexWithOthersLocked(DbClntPutBuffer* buffer, uint64_t keyHash) {
   const std::vector<Buffer>* const others = putbufMap_.Lookup(buffer->startKey);
   if (!others) return;
   IndexLocked(*others);
   buffer->isIndexed = true;
-  if (const DbClntPutBuffer* const holder = liveKeys_.Find(keyHash)) {
-    HandOverLocked(live_.at(holder->number));
-  }
+  HandOverOthersWithLocked(keyHash, buffer->creds.uid());
 }
 
 void PutBuffers::HandOverOthersWithLocked(uint64_t keyHash, uid_t uid) {
