@@ -151,6 +151,7 @@ bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
   // This comes before the search: if another request gets an answer while this one waits, that
   // request resets it, and this one goes on.
   if (hasTriedAll) allRadaServersChecked_ = true;
+  const uint64_t failedMillis = Clock::Get().SteadyMillis();
   // As long as an outage lasts, requests on a soft mount give up before they have tried all
   // servers. So they look for new ones, too.
   if ((hasTriedAll || (allRadaServersChecked_ && !hardMount_)) &&
@@ -159,7 +160,9 @@ bool RadaClient::MoveToNextRada(RpcBinding* failed, Progress* progress) {
   }
   if (hasTriedAll) {
     GTRACE(Cidcache, ERROR, "MoveToNextRada: No RADA entries, cannot run, sleeping 5 seconds!");
-    Clock::Get().SleepFor(AllFailedMillis);
+    // The wait for the search counts, too.
+    const uint64_t waited = Clock::Get().SteadyMillis() - failedMillis;
+    Clock::Get().SleepFor(AllFailedMillis - std::min(AllFailedMillis, waited));
   }
   return allRadaServersChecked_;
 }

@@ -772,12 +772,14 @@ TEST_F(MovedClusterTest, IsFoundByAllThreadsWhenItsOldHostsAreSilent) {
 
 TEST_F(MovedClusterTest, AsksTheResolverRarely) {
   TestNames::whileAsked = [this] {
-    if (++lookups_ == 1) throw std::bad_alloc();  // a shortage ends only this search
+    if (++lookups_ > 1) return;
+    ManualClock::ForGood().Advance(6000);
+    throw std::bad_alloc();  // a shortage ends only this search
   };
   Connect(&client_, 1);
   Play({{Silent}});
   hasThreads = false;
-  Ask(&client_, Plain);
+  EXPECT_EQ(Ask(&client_, Plain), "A 1 A 1 A 0 = 104") << "the search took longer than the sleep";
   EXPECT_EQ(lookups_, 1) << "there is no thread for it, so the request itself asks";
   hasThreads = true;
   for (const int lookups : {2, 3}) {
@@ -815,8 +817,8 @@ TEST_F(MovedClusterTest, HoldsUpNobodyWhileTheResolverIsSilent) {
   });
   EXPECT_EQ(served.wait_for(std::chrono::seconds(20)), std::future_status::ready)
       << "a server answers this request, so it needn't wait for the search";
-  while (road.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) PassRpcTime();
-  EXPECT_EQ(road.get(), "A 1 A 1 A 5 1 A 5 = 104")
+  clock.Advance(3000);
+  EXPECT_EQ(road.get(), "A 1 A 1 A 2 1 A 5 = 104")
       << "the server has answered, so it is worth a try";
   EXPECT_EQ(lookups_, 1);
 
