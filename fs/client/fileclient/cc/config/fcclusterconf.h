@@ -25,6 +25,8 @@ struct FCClusterConfEntry : ClusterConfEntry {
   std::atomic<bool> resolved_{false};  // the resolver was asked for the addresses of all its hosts
 
   std::atomic<ClusterClient*> client_{nullptr};  // null before the first connect
+  // On which side of the cluster's network its latest client was: an IPType, or 0 before the first.
+  std::atomic<int> clientClass_{0};
   // Held while client_ is made. That takes as long as the cluster doesn't answer.
   std::mutex clusterClientCreateMutex;
 };
@@ -69,6 +71,8 @@ class FCClusterConfParser : public SiteOptions {
 
   // Finds a cluster by its name. Null if there is none.
   FCClusterConfEntry* LookupCluster(const char* cluster);
+  // The same, but never reads the clusters file again.
+  FCClusterConfEntry* FindByName(const char* cluster);
   // Finds a cluster by the name or address of a RADA host. `tport` isn't used if `host` is
   // "host:port"; 0 stands for any port. May ask the resolver.
   FCClusterConfEntry* LookupCluster(const char* host, int tport, bool inClustersFile = false);
@@ -118,7 +122,6 @@ class FCClusterConfParser : public SiteOptions {
   FCClusterConfEntry* FindOrAdd(const std::string& line);
   template <class Condition>
   FCClusterConfEntry* Find(Condition condition);
-  FCClusterConfEntry* FindByName(const char* cluster);
   void ResolveMissingNames();
   // Shows whether a file has changed. The size counts, too, for two writes in a row may get the
   // same time.

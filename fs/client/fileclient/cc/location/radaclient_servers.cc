@@ -32,6 +32,12 @@ void LogRadas(const Radas& radas) {
   }
 }
 
+// The cluster's entry in the process's table. Null if there is none.
+FCClusterConfEntry* FindCluster(const std::string& name) {
+  FCClusterConfParser* const table = ccp;
+  return table ? table->FindByName(name.c_str()) : nullptr;
+}
+
 }  // namespace
 
 void RadaClient::Init(int count, const uint64_t* radaIps) {
@@ -40,6 +46,12 @@ void RadaClient::Init(int count, const uint64_t* radaIps) {
   radaConfFileMtime_ = table ? table->clustersFileTime() : getRadaConfFileMtime();
   radaConfLastCheckedTime_ = Clock::Get().WallSeconds();
   fileCountsUntilMillis_ = Clock::Get().SteadyMillis() + radaRereadPeriodInSec * 1000;
+  // The table keeps the hosts that the clusters file had at first. If all of them have been
+  // replaced since, only earlier clients tell on which side of the network this one is.
+  const FCClusterConfEntry* const cluster = FindCluster(clusterName_);
+  if (const int known = cluster ? cluster->clientClass_.load() : 0) {
+    clientClass_ = static_cast<IPType>(known);
+  }
   Radas radas;
   for (int i = 0; i < std::min<int>(count, RadaList::RadaTabSz); ++i) {
     radas.push_back(GetBindingTo({static_cast<uint32_t>(radaIps[i] >> 32)}, radaIps[i]));
@@ -89,16 +101,20 @@ void RadaClient::ShareSuspects(Radas suspects) const {
 
 IPType RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply) {
   clientClass_ = GetClientClass(reply);
+  if (FCClusterConfEntry* const cluster = FindCluster(clusterName_)) {
+    cluster->clientClass_ = clientClass_;
+  }
   ProcessRADAIPs(reply);
   return clientClass_;
 }
 
 // The clusters file has the servers' addresses as this host sees them. So the client is inside if
-// the file has internal ones, and outside if it has external ones.
+// the file has internal ones, and outside if it has external ones. If it has none of them, the
+// client stays where it was.
 IPType RadaClient::GetClientClass(const rada::ContainerRootLookupResponse& reply) const {
   const int clientClass = FindInConf(reply.ipports(), INTERNAL_ONLY) |
                           FindInConf(reply.externalipports(), EXTERNAL_ONLY);
-  return clientClass ? static_cast<IPType>(clientClass) : INTERNAL_ONLY;
+  return clientClass ? static_cast<IPType>(clientClass) : clientClass_.load();
 }
 
 int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas,

@@ -473,10 +473,9 @@ TEST_F(RadaListTest, KnowsFromWhereItSeesTheCluster) {
     uint32_t internal, external;
     int clientClass;
   } kCases[] = {
-      {0x0a000001, 0xc0a80002, INTERNAL_ONLY},
-      {0x0a000002, 0xc0a80001, EXTERNAL_ONLY},
-      {0x0a000001, 0xc0a80001, INTERNAL_EXTERNAL_BOTH},
-      {0x0a000002, 0xc0a80002, INTERNAL_ONLY},
+      {0x0a000002, 0xc0a80002, INTERNAL_ONLY}, {0x0a000001, 0xc0a80001, INTERNAL_EXTERNAL_BOTH},
+      {0x0a000001, 0xc0a80002, INTERNAL_ONLY}, {0x0a000002, 0xc0a80001, EXTERNAL_ONLY},
+      {0x0a000002, 0xc0a80002, EXTERNAL_ONLY},  // as before
   };
   for (const auto& c : kCases) {
     ContainerRootLookupResponse reply;
@@ -502,6 +501,28 @@ TEST_F(RadaListTest, AsksThoseLastThatAreOutOfReachFromOutside) {
   ccp = nullptr;
   Play({{0}, {0}, {0}});
   EXPECT_EQ(Ask(&client_, Plain), "B = 0");
+}
+
+TEST_F(RadaListTest, ANewClientOutsideFindsAClusterThatHasMoved) {
+  WriteConf("one" + Address(0) + "\ntwo" + Address(0));
+  FCClusterConfParser table;
+  ccp = &table;
+  List(0, reply_.mutable_externalipports());
+  EXPECT_EQ(client_.TakeRadas(reply_), EXTERNAL_ONLY);
+
+  WriteConf("one" + Address(1));
+  Play({{Silent}, {0}, {0}});
+  List(2, reply_.mutable_ipports());
+  reply_.mutable_externalipports(0)->set_port(nodes_[1].port());
+  RadaClient& client = NewClient();
+  Connect(&client, 1);
+  EXPECT_EQ(Ask(&client, Plain), "A 1 A 1 A 1 B = 0") << "C has an internal address";
+  EXPECT_EQ(client.TakeRadas(reply_), EXTERNAL_ONLY);
+
+  RadaClient& ofTwo = NewClient("two");
+  Connect(&ofTwo, 1);
+  EXPECT_EQ(ofTwo.getIPType(), INTERNAL_ONLY);
+  ccp = nullptr;
 }
 
 TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
