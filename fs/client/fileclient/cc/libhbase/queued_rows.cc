@@ -26,6 +26,11 @@ Place& PlaceOf(uint64_t row) {
 
 }  // namespace
 
+QueuedRow* QueuedRows::FindFrom(QueuedRow* mutation, uint64_t row) {
+  while (mutation && mutation->row_ != row) mutation = mutation->next_;
+  return mutation;
+}
+
 void QueuedRows::Enter(QueuedRow* mutation, uint64_t row) {
   ++numQueued;
   Place& place = PlaceOf(row);
@@ -41,7 +46,9 @@ void QueuedRows::Leave(QueuedRow* mutation, Gets* gets) {
   const std::lock_guard lock(PlaceOf(mutation->row_).mtx);
   *mutation->link_ = mutation->next_;
   if (mutation->next_) mutation->next_->link_ = mutation->link_;
-  gets->TakeFront(&mutation->gets_);
+  if (mutation->gets_.empty()) return;  // saves most mutations the search
+  QueuedRow* const older = FindFrom(mutation->next_, mutation->row_);
+  (older ? &older->gets_ : gets)->TakeFront(&mutation->gets_);
 }
 
 bool QueuedRows::IsEmpty() {
@@ -51,8 +58,7 @@ bool QueuedRows::IsEmpty() {
 bool QueuedRows::Follow(VoduZOGetHandle* get, uint64_t row) {
   Place& place = PlaceOf(row);
   const std::lock_guard lock(place.mtx);
-  QueuedRow* latest = place.latest;
-  while (latest && latest->row_ != row) latest = latest->next_;
+  QueuedRow* const latest = FindFrom(place.latest, row);
   if (latest) latest->gets_.PushBack(get);
   return latest != nullptr;
 }

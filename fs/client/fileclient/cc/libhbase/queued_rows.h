@@ -21,7 +21,9 @@ class QueuedRow {
 
 // The mutations that no worker has run yet, of all clients in this process. A program that gets a
 // row right behind its put expects to read what it has put, but one worker may have the put, and a
-// faster one the get. So such a get goes on only once the latest mutation of its row has run.
+// faster one the get. So such a get goes on only once all earlier mutations of its row have run. It
+// waits for the latest one first. Since they run in any order, it then waits for the next older one
+// that is still queued.
 //
 // Needs no memory. Any thread may use it, also under a client's lock. Rows are told apart by a hash
 // of their table and key.
@@ -30,12 +32,17 @@ class QueuedRows {
   using Gets = List<VoduZOGetHandle, GetGroup>;
 
   static void Enter(QueuedRow* mutation, uint64_t row);
-  // Adds the gets that have waited for the mutation to `gets`.
+  // The mutation has run. Adds the gets that waited for nothing else to `gets`. Call this under the
+  // lock under which Enter() was called: a worker may have the mutation before that.
   static void Leave(QueuedRow* mutation, Gets* gets);
   // False if the get needn't wait. After true, another thread may have run it already.
   static bool Follow(VoduZOGetHandle* get, uint64_t row);
   // Whether no mutation is queued. Takes no lock, so ask this before Follow().
   static bool IsEmpty();
+
+ private:
+  // The latest mutation of the row among this one and the older ones. Null if there is none.
+  static QueuedRow* FindFrom(QueuedRow* mutation, uint64_t row);
 };
 
 }  // namespace vorl::fs

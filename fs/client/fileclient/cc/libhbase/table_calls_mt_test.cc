@@ -480,20 +480,27 @@ TEST_F(TableCallsAtOnce, AGetOvertakesNoChangeOfItsRow) {
   EXPECT_EQ(hb_mutation_destroy(append), 0);
 }
 
-TEST(QueuedRows, AGetFollowsTheLatestMutationOfItsRow) {
+TEST(QueuedRows, AGetFollowsAllEarlierMutationsOfItsRow) {
   constexpr uint64_t Row = 1, Other = Row + 1024;  // they share a place
-  QueuedRow first, latest, other;
-  QueuedRows::Enter(&first, Row);
-  QueuedRows::Enter(&latest, Row);
   VoduZOGetHandle get("r");
-  EXPECT_FALSE(QueuedRows::Follow(&get, Other));
-  QueuedRows::Enter(&other, Other);
-  EXPECT_TRUE(QueuedRows::Follow(&get, Row));
-  QueuedRows::Gets gets;
-  for (QueuedRow* mutation : {&first, &other}) QueuedRows::Leave(mutation, &gets);
-  EXPECT_TRUE(gets.empty());
-  QueuedRows::Leave(&latest, &gets);
-  EXPECT_EQ(gets.PopFront(), &get);
+  QueuedRow mutations[5];
+  int order[] = {0, 1, 2, 3, 4};  // in which they run
+  do {
+    QueuedRows::Enter(&mutations[0], Row);
+    QueuedRows::Enter(&mutations[1], Row);
+    EXPECT_FALSE(QueuedRows::Follow(&get, Other));
+    QueuedRows::Enter(&mutations[2], Other);
+    QueuedRows::Enter(&mutations[3], Row);
+    EXPECT_TRUE(QueuedRows::Follow(&get, Row));
+    QueuedRows::Enter(&mutations[4], Row);
+    int before = 3;
+    for (const int i : order) {
+      QueuedRows::Gets gets;
+      QueuedRows::Leave(&mutations[i], &gets);
+      const bool isLast = i != 2 && i != 4 && --before == 0;
+      EXPECT_EQ(gets.PopFront(), isLast ? &get : nullptr) << testing::PrintToString(order);
+    }
+  } while (std::ranges::next_permutation(order).found);
 }
 
 // Otherwise a row that is put all the time could never be read.
