@@ -169,7 +169,7 @@ class WorkerPool {
   // item that names its own server. It starts before all that is queued. If the batch has no next
   // item, this usually wakes no other worker, for the calling one looks into the queue at once.
   static void EnqPart(WorkItem* part);
-  // The same on any thread, for an item that has had its turn and then waited without a worker.
+  // The same on any thread, for an item that has waited without a worker, and not in the queue.
   void EnqPart(WorkItem* part, int lane, Waker* waker);
   // Whether a thread of any pool calls this.
   static bool IsWorker() { return thisWorker_; }

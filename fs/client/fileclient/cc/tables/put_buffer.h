@@ -22,8 +22,8 @@ class RowReader;
 // only some of them.
 //
 // Shared by its table's PutBuffers, whose lock guards it, and by the threads that wait for it. From
-// Leaving until Done, its rows belong to the thread that sends them. It pins its table until it is
-// Done.
+// Leaving until Done, its rows and `mayJoin` belong to the thread that sends them. So does `rider`,
+// but only once that thread has called NoteStart(). The buffer pins its table until it is Done.
 struct DbClntPutBuffer final : WriteBuffer {
   enum State {
     Live,      // takes rows

@@ -488,8 +488,8 @@ void PutBuffers::NoteStart(DbClntPutBuffer* buffer) {
 }
 
 // Call this if the calling thread needs the rows of this buffer, or starts them. MoveToThisThread()
-// tells in whose turn they leave. The older rows of their feed leave in the same turn, and if the
-// thread waits, so do those of their key.
+// tells in whose turn they leave. The older rows of their feed leave in the same turn. If the
+// thread waits for a single row, so do the older ones of its key.
 void PutBuffers::AskForLocked(Buffer buffer, bool waits, WorkerPool::Waker* waker) {
   if (buffer->state >= DbClntPutBuffer::Leaving) return;
   if (!buffer->feed.empty()) {
@@ -499,7 +499,9 @@ void PutBuffers::AskForLocked(Buffer buffer, bool waits, WorkerPool::Waker* wake
   buffer->MoveToThisThread(waits);
   HandOverLocked(buffer, waker);
   if (!waits) return;
-  // What is behind an awaited buffer's `older` one was moved when that was asked for.
+  // What an awaited buffer waits for was moved when that buffer was asked for. A buffer with
+  // several rows may wait for several others, but knows only one of them. The rest keep their
+  // turns.
   for (auto* older = buffer->older; older && !older->isAwaited; older = older->older) {
     older->MoveToThisThread(waits);
   }
@@ -555,13 +557,11 @@ void PutBuffers::StartFeedLocked(const std::string& name) {
   }
 }
 
-// HandOverLocked() may take older buffers along, but no younger ones. So `next` stays valid.
-template <class Condition>
-void PutBuffers::HandOverAllLocked(Condition condition, bool isAskedFor) {
-  for (auto next = live_.begin(); next != live_.end();) {
-    const Buffer& buffer = (next++)->second;
-    if (condition(*buffer)) isAskedFor ? AskForLocked(buffer) : HandOverLocked(buffer);
-  }
+// Calls `visit` with each live buffer, the oldest first. It may hand that buffer over: this may
+// take older buffers along, but no younger ones. So `next` stays valid.
+template <class Visit>
+void PutBuffers::ForEachLiveLocked(Visit visit) {
+  for (auto next = live_.begin(); next != live_.end();) visit((next++)->second);
 }
 
 template <class Condition>
@@ -677,8 +677,10 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
          table_->name(), inFlight_.size());
   const uint64_t last = numbers_;
-  HandOverAllLocked(MeetsRange(start, end), /*isAskedFor=*/true);
-  HandOverAllLocked([](const DbClntPutBuffer&) { return true; });
+  ForEachLiveLocked([&, isWanted = MeetsRange(start, end)](const Buffer& buffer) {
+    if (isWanted(*buffer)) AskForLocked(buffer);
+  });
+  ForEachLiveLocked([this](const Buffer& buffer) { HandOverLocked(buffer); });
   WaitForRange(lock, start, end, last);
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
 }
@@ -687,10 +689,7 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
 // buffers at their server: it hands these buffers over itself, and later calls of this see them.
 ServerName PutBuffers::ServerOfRange(std::string_view start, std::string_view end) {
   const Lock lock(mtx_);
-  const bool isKey = start == end && !start.empty() && !table_->table().quibra();
-  DbClntPutBuffer* const found = isKey
-                                     ? keysUnderWay_.Find(HashOf(start))
-                                     : NextOf(inFlight_, 0, numbers_, MeetsRange(start, end)).get();
+  const Buffer found = NextOf(inFlight_, 0, numbers_, MeetsRange(start, end));
   return found ? AnswersOf(found->Server()) : NoServer;
 }
 
@@ -721,11 +720,10 @@ int PutBuffers::FlushPutBuffers(uint64_t streamId) {
 void PutBuffers::HandOverOlderThan(uint64_t millis) {
   Lock lock(mtx_);
   const uint64_t now = Clock::Get().SteadyMillis();
-  const auto isOld = [&](DbClntPutBuffer& buffer) {
-    buffer.isIdle = now - buffer.ctime >= millis;
-    return buffer.isIdle;
-  };
-  HandOverAllLocked(isOld);
+  ForEachLiveLocked([&](const Buffer& buffer) {
+    buffer->isIdle = now - buffer->ctime >= millis;
+    if (buffer->isIdle) HandOverLocked(buffer);
+  });
 }
 
 void PutBuffers::NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err) {

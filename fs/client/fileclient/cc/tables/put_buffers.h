@@ -195,8 +195,8 @@ class PutBuffers {
   void HandOverLocked(Buffer buffer, WorkerPool::Waker* waker = nullptr);
   void HandOverRangeLocked(std::string_view key);
   Buffer HandOverKeyLocked(std::string_view key);
-  template <class Condition>
-  void HandOverAllLocked(Condition condition, bool isAskedFor = false);
+  template <class Visit>
+  void ForEachLiveLocked(Visit visit);
   void StartFeedLocked(const std::string& feed);
   template <class Condition>
   void Wait(Lock& lock, std::condition_variable* changed, Condition done);
