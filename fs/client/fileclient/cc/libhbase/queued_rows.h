@@ -33,7 +33,7 @@ class QueuedRows {
 
   static void Enter(QueuedRow* mutation, uint64_t row);
   // The mutation has run. Adds the gets that waited for nothing else to `gets`. Call this under the
-  // lock under which Enter() was called: a worker may have the mutation before that.
+  // lock under which Enter() is called: a worker may have the mutation before that call.
   static void Leave(QueuedRow* mutation, Gets* gets);
   // False if the get needn't wait. After true, another thread may have run it already.
   static bool Follow(VoduZOGetHandle* get, uint64_t row);

@@ -92,9 +92,9 @@ int PutTogether(std::vector<ApiCommonPut*>& rows, Inode* table, PutCall* call) {
 // Call this if a put has waited for its buffers, but returns another error. The buffers' errors
 // then fail the table's next put or flush.
 void MakeFailureSticky(const PutCall& call, Inode* table) {
-  for (const auto& [buffer, withSyncRow] : call.buffers) {
-    if (withSyncRow && buffer->flushError) {
-      table->table().set_periodic_flush_failed(buffer->flushError);
+  for (const PutCall::Touched& touched : call.buffers) {
+    if (touched.withSyncRow && touched.buffer->flushError) {
+      table->table().set_periodic_flush_failed(touched.buffer->flushError);
     }
   }
 }

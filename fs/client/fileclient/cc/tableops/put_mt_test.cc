@@ -632,6 +632,44 @@ TEST(AwaitedPuts, NeedNoWriterThreadUnlessTheyHaveACallback) {
   busy.Open();
 }
 
+// The callbacks may need a lock that the waiting thread holds.
+TEST(AwaitedPuts, WaitForNoCallbackOfAnotherRow) {
+  const std::vector<const char*> calls[] = {{"k"}, {"k", "l"}};
+  for (const auto& keys : calls) {
+    PutRig rig;
+    Gate callback;
+    const RowOptions other = {.type = Async, .done = [&](int) { callback.Pass(); }};
+    for (const char* key : {"1", "2"}) rig.Put(key, Send, other);
+    callback.WaitForArrivals(2);  // all threads of the writer pool
+    rig.Put("buffered", Keep, other);
+    auto put = std::async(std::launch::async, [&] {
+      Rows rows;
+      for (const char* key : keys) rows.push_back(new TestRow(key));
+      return rig.Put(rows, SendAndWait);
+    });
+    while (!rig.puts().ServerOfRange("k", "k")) std::this_thread::yield();
+    rig.clock().Advance(WorkerPool::OverdueMillis);
+    EXPECT_EQ(std::future_status::ready, put.wait_for(60s)) << keys.size();
+    callback.Open();
+  }
+}
+
+TEST(AwaitedPuts, SendNoBufferThatAnotherCallWillFlush) {
+  PutRig rig;
+  const PutRecorder recorder(&rig);
+  const auto putBetween = [&] { EXPECT_EQ(0, rig.Put("k", SendAndWait)); };
+  Rows rows = {new TestRow("k"), new TestRow("l", {.measured = putBetween})};
+  EXPECT_EQ(0, rig.Put(rows, SendAndWait));
+  EXPECT_EQ("k,k l", recorder.Keys());
+}
+
+TEST(AwaitedPuts, AnswerForWhatTheirUserHasBuffered) {
+  PutRig rig;
+  rig.Refuse("refused");
+  rig.Put("refused");
+  EXPECT_EQ(EACCES, rig.Put("k", SendAndWait));
+}
+
 // Calls that each put a row. With `Send`, the rows have brief callbacks, and nobody waits for them;
 // otherwise each row has a thread that waits. Both threads of the writer pool are busy until Go(),
 // and so many buffers are under way that no waiting thread sends its row itself.
@@ -701,14 +739,19 @@ TEST(SharedRequests, ArentSharedFates) {
     std::set<std::string> sent;
   };
   const Case cases[] = {
-      {"all are stored", 0, 0, 0, 0, {"a,odd,z"}},
-      {"one is refused", 0, EACCES, 0, EACCES, {"a,odd,z", "odd"}},
-      {"one is invalid", 0, EINVAL, 0, EINVAL, {"a,odd,z", "odd"}},
+      {"all are stored", 0, 0, 0, 0, {"a,odd,odd,z"}},
+      {"one is refused", 0, EACCES, 0, EACCES, {"a,odd,odd,z", "odd,odd"}},
+      {"one is invalid", 0, EINVAL, 0, EINVAL, {"a,odd,odd,z", "odd,odd"}},
       {"one can't be encoded", 0, 0, EDOM, EDOM, {"a", "z"}},
       {"there is no memory for one", 0, 0, ENOMEM, ENOMEM, {"a", "z"}},
-      {"the request is refused for one", EACCES, 0, 0, EACCES, {"a,odd,z", "a", "odd", "z"}},
-      {"a status is missing", 0, Crowd::Missing, 0, -EINVAL, {"a,odd,z", "a", "odd", "z"}},
-      {"one is refused until the others are back", 0, EAGAIN, 0, 0, {"a,odd,z", "odd"}},
+      {"the request is refused for one",
+       EACCES,
+       0,
+       0,
+       EACCES,
+       {"a,odd,odd,z", "a", "odd,odd", "z"}},
+      {"a status is missing", 0, Crowd::Missing, 0, -EINVAL, {"a,odd,odd,z", "a", "odd,odd", "z"}},
+      {"one is refused until the others are back", 0, EAGAIN, 0, 0, {"a,odd,odd,z", "odd,odd"}},
   };
   for (const How how : {SendAndWait, Send}) {
     for (const Case& c : cases) {
@@ -717,6 +760,11 @@ TEST(SharedRequests, ArentSharedFates) {
       crowd.status_ = c.status;
       crowd.rowStatus_ = c.rowStatus;
       crowd.Add("a");
+      {
+        // The next row joins this one, for it has the same key.
+        const ThreadIdentity as(TestUser(1001));
+        crowd.Put("odd", Keep, {.type = Async, .hasBriefCallBack = true});
+      }
       crowd.Add("odd", {.encodeError = c.encodeError});
       crowd.Add("z");
       crowd.Go();
@@ -859,14 +907,14 @@ TEST(SharedRequests, TakeNothingFromWhatTheirUserHasBuffered) {
   crowd.Add("a");
   {
     const ThreadIdentity as(TestUser(1001));
-    crowd.Put("buffered");
+    crowd.Put("b");
   }
+  crowd.Add("c");
   crowd.Add("z");
-  crowd.Add("y");
   crowd.Go();
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
   EXPECT_EQ(0, crowd.Flush());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,y,z", "buffered"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,z", "b,c"));
 }
 
 TEST(SharedRequests, AreForOneGrant) {
@@ -937,6 +985,30 @@ TEST(Triggers, APutOnItsOwnSendsWhatItsUserHasBufferedApart) {
   EXPECT_THAT(rig.told_.Once(1), ElementsAre(Pair("b", 0)));
   server.Open();
   EXPECT_EQ(0, rig.Flush());
+}
+
+TEST(Triggers, APutOnItsOwnMayJoinWhatItsUserHasBuffered) {
+  const struct {
+    const char* what;
+    std::vector<const char*> buffered;
+    How how;
+    RowOptions row;
+    const char* sent;
+  } cases[] = {
+      {"its thread waits", {"a"}, SendAndWait, {}, "a,k"},
+      {"its callback may take long", {"a"}, Send, {.type = Async}, "a,k"},
+      {"nobody waits, and it has no callback", {"a", "k"}, Send, {}, "a,k k"},
+      {"no other key is buffered", {"k", "k"}, Send, {}, "k,k,k"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    PutRig rig;
+    const PutRecorder recorder(&rig);
+    for (const char* key : c.buffered) rig.Put(key);
+    rig.Put("k", c.how, c.row);
+    EXPECT_EQ(0, rig.Flush());
+    EXPECT_EQ(c.sent, recorder.Keys());
+  }
 }
 
 TEST(Triggers, APutOnItsOwnSendsWhatOthersHaveBufferedForItsKey) {

@@ -297,6 +297,16 @@ TEST(Feeds, OneBufferAtATimeButFeedsSideBySide) {
                                            Pair("a:2", EPERM), Pair("a:3", 0)));
 }
 
+// In a buffer of its own, it would have to wait until the others are back.
+TEST(Feeds, AMessageOnItsOwnJoinsThoseThatAreBuffered) {
+  PutRig rig(Stream());
+  const PutRecorder recorder(&rig);
+  rig.Put("a:1");
+  rig.Put("a:2", Send);
+  EXPECT_EQ(0, rig.Flush());
+  EXPECT_EQ("a:1,a:2", recorder.Keys());
+}
+
 // While a callback waits for rows, no buffer waits for callbacks. Afterwards, all do so again.
 TEST(Feeds, TheNextBufferWaitsForTheCallbacksOfTheLast) {
   const struct {

@@ -5,6 +5,7 @@
 #include <endian.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <cstring>
 #include <list>
@@ -390,8 +391,21 @@ void DbClntPutBuffer::FitRangeToRows() {
   });
 }
 
-bool DbClntPutBuffer::HasOneBriefRow() const {
-  return rows.size() == 1 && feed.empty() && !isGateway && rows[0].put->hasBriefCallBack();
+// In a buffer of its own, the row waits for no other key, and hears of no other row's failure. It
+// gives that up if one of these is true:
+// - The caller waits. Its answer is also for what its user has buffered here.
+// - The row can't share a request with other buffers, because of its callback.
+// - The row would have to wait for this buffer anyway, because it belongs to a feed or has no other
+//   key.
+bool DbClntPutBuffer::ShouldTakeOnlyRow(const Row& row, bool callerWaits) const {
+  return callerWaits || !row.put->hasBriefCallBack() || !feed.empty() ||
+         std::all_of(rows.begin(), rows.end(), [&](const Row& r) { return r.key == row.key; });
+}
+
+bool DbClntPutBuffer::IsBriefAndOfOneKey() const {
+  return feed.empty() && !isGateway && std::all_of(rows.begin(), rows.end(), [&](const Row& row) {
+           return row.key == rows[0].key && row.put->hasBriefCallBack();
+         });
 }
 
 void DbClntPutBuffer::MoveToThisThread(bool waits) {
@@ -428,7 +442,14 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   const Completion completion(rows, isGateway);
   DbClntPutBuffer* const self = this;
   owner->NoteAnswer({&self, 1}, err);
+  // The program's callbacks may wait for a lock, and its holder for another row of this server. So
+  // they don't count as work for the server. The first ones give way to that row after 0.1 s. Each
+  // of these may need one more thread, so if there are many, the others give way after a second.
+  static constinit std::atomic<int> numCallingBack{0};
+  const bool areFew = ++numCallingBack <= WriteQueue::MaxThreads / 2;
+  WorkerPool::GoOn(areFew ? owner->ServerOfAll() : NoServer);
   completion.CallBack(writer, err);
+  --numCallingBack;
   if (schemaIsOld) table->table().UpdateSchema();
   if (!err) TellIfSlow(timer, table);
   return err;
@@ -448,7 +469,7 @@ void DbClntPutBuffer::SendWithRiders(JNIEnv* env) {
   };
   const int err = CodeOf([&] {
     for (auto* buffer = this; buffer; buffer = buffer->rider) {
-      sent.push_back({buffer->rows[0].put, all.size()});
+      for (const Row& row : buffer->rows) sent.push_back({row.put, all.size()});
       all.push_back(buffer);
     }
     // From here on, a lack of memory must cost no row its answer.
@@ -466,8 +487,10 @@ void DbClntPutBuffer::SendWithRiders(JNIEnv* env) {
   // What the server hasn't stored is queued before the first callback: that may wait for all rows
   // of the table.
   for (size_t i = 0; i < sent.size(); ++i) {
-    DbClntPutBuffer* const buffer = all[sent[i].key];
-    flush.HasStored(i) ? stored.push_back(buffer) : sendAlone(buffer);
+    if (!flush.HasStored(i)) all[sent[i].key]->mayJoin = false;  // it is sent again, alone
+  }
+  for (DbClntPutBuffer* buffer : all) {
+    buffer->mayJoin ? stored.push_back(buffer) : sendAlone(buffer);
   }
   if (stored.empty()) return;
   for (DbClntPutBuffer* buffer : stored) {

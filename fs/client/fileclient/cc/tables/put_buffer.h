@@ -57,8 +57,11 @@ struct DbClntPutBuffer final : WriteBuffer {
   void AddRow(const Row& row, uint64_t size, size_t descriptor, bool callerWaits);
   // Narrows startKey and endKey to the keys that this buffer has. Without memory they stay wider.
   void FitRangeToRows();
-  // Whether nothing but a single row is in this buffer, with a callback that returns at once.
-  bool HasOneBriefRow() const;
+  // Whether the only row of a call that flushes goes into this live buffer, and not into one of its
+  // own.
+  bool ShouldTakeOnlyRow(const Row& row, bool callerWaits) const;
+  // Whether all rows of this buffer have the same key, and callbacks that return at once.
+  bool IsBriefAndOfOneKey() const;
   // Lets the rows leave in the calling thread's turn, and not in their table's. If a worker only
   // starts them, they leave in the turn of FlowOfWorkers(). Does nothing if they are Leaving
   // already, or if another thread waits for them and this one doesn't.
@@ -98,8 +101,8 @@ struct DbClntPutBuffer final : WriteBuffer {
 
   State state = Live;
   bool isAwaited = false;  // a thread or a RowReader waits for its rows
-  // Whether this buffer and others may share a request. Its only row is then all that a call has
-  // put, and nothing else can fail or hold up the rows of the others.
+  // Whether this buffer and others may share a request: nothing in it can hold up the rows of the
+  // others for long.
   bool mayJoin = false;
   // The thread that waits for this buffer's only row sends it, and not the writer pool. The row
   // doesn't call Java, so that thread needs no Java environment.

@@ -143,12 +143,11 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   Lock lock = LockSoon(&mtx_);
   CheckMemoryLimits(lock);
   if (!call->blocks) AwaitRoomAt(fresh->Server(), lock);
-  // The user's buffered rows leave now, too, for the program may wait for their callbacks. They
-  // leave in their own buffer, so that they don't wait for older puts of this row. But the buffers
-  // of a feed leave one at a time, so a message joins those that are buffered.
+  // The user's buffered rows leave now, too, for the program may wait for their callbacks. If the
+  // row doesn't join them, they don't wait for older puts of its key.
   const Buffer* found = SearchLocked(wanted, fresh->creds.uid());
-  if (found && fresh->feed.empty()) {
-    (*found)->mayJoin = (*found)->HasOneBriefRow();
+  if (found && !(*found)->ShouldTakeOnlyRow({row, wanted.keyHash}, call->blocks)) {
+    (*found)->mayJoin = (*found)->IsBriefAndOfOneKey();
     AskForLocked(*std::exchange(found, nullptr), /*waits=*/false, &waker);
   }
   if (!found) found = InsertLocked(std::move(fresh), wanted);
@@ -158,9 +157,11 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   MakeRoomLocked(*found, {&row, 1}, flushes);
   AddLocked(*found, {row, wanted.keyHash, wanted.size, wanted.descriptor}, flushes);
   DbClntPutBuffer& buffer = **found;
-  buffer.mayJoin = buffer.HasOneBriefRow();
-  buffer.isSentByCaller = buffer.mayJoin && call->blocks && !row->isCalledBack() &&
-                          !keysUnderWay_.Find(wanted.keyHash) && inFlight_.size() < FewUnderWay;
+  buffer.mayJoin = buffer.IsBriefAndOfOneKey();
+  // If other calls have rows in this buffer, their threads flush it, too.
+  buffer.isSentByCaller = buffer.rows.size() == 1 && buffer.mayJoin && call->blocks &&
+                          !row->isCalledBack() && !keysUnderWay_.Find(wanted.keyHash) &&
+                          inFlight_.size() < FewUnderWay;
   AskForLocked(*found, call->blocks, &waker);
   // This uses the table, too, so it needs the lock.
   TellIfSlow(timer, "PutRow", table_);
@@ -340,7 +341,7 @@ void PutBuffers::MakeRoomLocked(const Buffer& buffer, std::span<ApiCommonPut* co
   if (!call) return;
   const auto isBuffer = [&](const PutCall::Touched& t) { return t.buffer == buffer; };
   if (std::none_of(call->buffers.rbegin(), call->buffers.rend(), isBuffer)) {
-    call->buffers.push_back({buffer, false});
+    call->buffers.push_back({buffer});
   }
 }
 
@@ -358,7 +359,8 @@ void PutBuffers::AddLocked(const Buffer& buffer, const NewRow& row, PutCall* cal
   if (!call) return;
   const auto touched = std::find_if(call->buffers.rbegin(), call->buffers.rend(),
                                     [&](const PutCall::Touched& t) { return t.buffer == buffer; });
-  touched->withSyncRow |= !buffer->isGateway && !row.put->isCalledBack();
+  const bool hasCallback = buffer->isGateway || row.put->isCalledBack();
+  (hasCallback ? touched->withCallback : touched->withSyncRow) = true;
 }
 
 void PutBuffers::CheckMemoryLimits(Lock& lock) {
@@ -453,9 +455,9 @@ PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
 }
 
 // Calls that each put a row share requests: while the buffer of one of them waits in the writer
-// pool's queue, those of the others join it. Each row keeps its own buffer, so no put fails because
-// of another one's row, or waits until the server takes that. Answers whether `buffer` has joined
-// another one.
+// pool's queue, those of the others join it. The rows keep their own buffers, so no put fails
+// because of another buffer's row, or waits until the server takes that. Answers whether `buffer`
+// has joined another one.
 //
 // Rows for which threads or reads wait join each other. All others join only rows with the same
 // flow: a row of another thread may have to wait for many turns of that thread.
@@ -616,8 +618,12 @@ int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
     lock.lock();
   }
   // Waits for all of them, even after an error or without memory: until they are answered, the rows
-  // belong to the buffers.
-  for (const PutCall::Touched& touched : call.buffers) WaitFor(lock, {&touched.buffer, 1});
+  // belong to the buffers. The callbacks of other calls' rows may need a lock that this thread
+  // holds.
+  for (const PutCall::Touched& touched : call.buffers) {
+    touched.withCallback ? WaitFor(lock, {&touched.buffer, 1})
+                         : WaitUntil(lock, *touched.buffer, DbClntPutBuffer::Answered);
+  }
   for (const PutCall::Touched& touched : call.buffers) {
     if (touched.buffer->flushError) return touched.buffer->flushError;
   }
@@ -656,7 +662,7 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
     if (CodeOf([&] { return IndexLocked(*range), 0; })) {
       HandOverRangeLocked(key);  // there is no memory to find out which buffer has the key
     } else if (DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
-      holder->mayJoin = holder->HasOneBriefRow();
+      holder->mayJoin = holder->IsBriefAndOfOneKey();
       AskForLocked(live_.at(holder->number));
     } else if (inFlight_.empty() ||
                Clock::Get().SteadyMillis() - range->front()->ctime >= BesideReadsMillis) {

@@ -33,7 +33,9 @@ struct TabletEntry;
 struct PutCall {
   struct Touched {
     std::shared_ptr<DbClntPutBuffer> buffer;
-    bool withSyncRow;
+    // Whether a row of this call is in it that gets no callback, and one that gets a callback.
+    bool withSyncRow = false;
+    bool withCallback = false;
   };
 
   bool blocks = false;  // waits for the servers' answers, and so learns of its rows' errors
@@ -105,19 +107,20 @@ class PutBuffers {
   // E2BIG if the row is too large, EINVAL if it is malformed, or the error that kept a buffer from
   // being made. `call` may be null.
   int PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* flushLocked = nullptr);
-  // The same for the only row of a call that flushes. The row gets a buffer of its own, which is
-  // handed over at once: it waits only for rows with its key, and no row with another key waits for
-  // it. What the user has buffered for the same tablet is handed over, too. If the call blocks, and
-  // this answers 0, the call must go on to FlushSpecificPutBuffers(), for that may have to send the
-  // row. If it doesn't block, `call` gets no buffer, and there is nothing left to flush.
+  // The same for the only row of a call that flushes. The row is handed over at once, and so is
+  // what its user has buffered for the same tablet. The row joins that buffer if the buffer's
+  // ShouldTakeOnlyRow() says so. Otherwise it gets a buffer of its own: it waits only for rows with
+  // its key, and no row with another key waits for it. If the call blocks, and this answers 0, the
+  // call must go on to FlushSpecificPutBuffers(), for that may have to send the row. If it doesn't
+  // block, `call` gets no buffer, and there is nothing left to flush.
   int PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call);
   // Takes all these rows of one key into one buffer, or none of them. Answers 0; EIO, E2BIG or
   // EINVAL for the same reasons as PutRow(); or ENOMEM for any other.
   int PutRowMut(std::string_view key, std::span<ApiCommonPut* const> rows,
                 std::span<const int64_t> sizes, PutCall* call);
 
-  // Hands the call's buffers over. If the call blocks, also waits for them, and answers the first
-  // of their errors.
+  // Hands the call's buffers over. If the call blocks, also waits for their answers, and answers
+  // the first of their errors. Waits for a buffer's callbacks only if one of them is for this call.
   int FlushSpecificPutBuffers(const PutCall& call);
   // Sends all users' rows with this key, and waits until the servers have answered them. Rows with
   // other keys are only sent if they share a buffer with one of these, or would wait for long.

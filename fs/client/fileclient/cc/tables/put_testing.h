@@ -27,6 +27,7 @@ struct RowOptions {
   bool hasBriefCallBack = false;
   std::string uuid = {};
   std::function<void(int err)> done = nullptr;  // for either kind of callback
+  std::function<void()> measured = nullptr;     // called once, before a put takes the row
 };
 
 class TestRow final : public ApiCommonPut {
@@ -59,6 +60,7 @@ class TestRow final : public ApiCommonPut {
   int getNumCells() override { return deletesWholeRow() ? 0 : options_.cells; }
   int getNumFamilies() override { return getNumCells() > 0; }
   int64_t getRowSize() override {
+    if (options_.measured && !std::exchange(wasMeasured_, true)) options_.measured();
     if (options_.claimedSize) return options_.claimedSize - getNumFamilies() - 7 * getNumCells();
     return key_.size() + getNumCells() * (1 + options_.value.size());
   }
@@ -120,6 +122,7 @@ class TestRow final : public ApiCommonPut {
 
   std::string key_;
   const RowOptions options_;
+  bool wasMeasured_ = false;
   const StringRef keyRef_{key_};
   StringRef uuidRef_{options_.uuid};
   iovec bytes_ = {key_.data(), key_.size()};
