@@ -102,12 +102,12 @@ class Inode : public ListLink<Inode> {
   // they and the file's modification time are on the server, and answers the file's write error.
   // Without `wait` it answers that error only if there was nothing to send, else 0.
   int FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait);
-  // Call this before a read. Returns once all that was written from `startPos` to `endPos`, both
-  // included, is on the server or has failed. `version` receives the file's version from before the
-  // wait, and may be null.
+  // Returns once all that was written from `startPos` to `endPos`, both included, is on the server
+  // or has failed. ReadRPC calls this for the range that it reads. `version` receives the file's
+  // version from before the wait, and may be null.
   void CheckIfReadOverlapsWrite(ClusterClient* client, uint64_t startPos, uint64_t endPos,
                                 uint64_t* version);
-  // The offset behind the last byte that the server may still lack, or 0 if it has all.
+  // The offset behind the last byte that is still to be sent to the server, or 0 if there is none.
   uint64_t MaxBufPosition(bool* present);
   // Whether the file is open, and has buffers that aren't written yet.
   bool HasPendingBuffers() const;

@@ -89,25 +89,29 @@ int Reader::Fetch(ReadFileRequest* request, const Piece& piece, const ReadCall::
 int Reader::ReadOpenFile(Inode* inode, SecondaryFid* sfid) {
   const uint64_t chunkSize = inode->chunkSize();
   if (!IsValidChunkSize(chunkSize)) return EINVAL;
-  // Ask for this before anything else. A buffer that is written later still counts here, and what
-  // was written before is known to the servers.
-  const uint64_t unsentEnd = inode->MaxBufPosition(nullptr);
-
-  const uint64_t size = client_->isFuseClient_ ? UINT64_MAX : inode->fileSize();
-  if (at_ > size) {
+  // Read no further than the file reaches now, though the servers may have more. What other threads
+  // append meanwhile gets there in any order, and gaps in it would read as zeros. What another
+  // client appends may end in the middle of a record. On a mount the read goes on behind this end,
+  // for another host may have made the file longer.
+  const uint64_t size = inode->fileSize();
+  const uint64_t end = client_->isFuseClient_ ? end_ : std::min(end_, size);
+  if (at_ > end) {
     GTRACE(Client, DEBUG,
            "ReadRPC: Attempting to read past end of file for file %s, EOF is at offset %lld, "
            "request starts at offset %lld",
            inode->name(), size, at_);
   }
-  // Read no further, though the server may have more: what another client is writing there may end
-  // in the middle of a record.
-  const uint64_t end = std::min(end_, size);
+  if (at_ >= end) return 0;
+  inode->CheckIfReadOverlapsWrite(client_, at_, end - 1, nullptr);
+  // Ask for this after the wait: bytes whose write has failed don't count.
+  const uint64_t unsentEnd = std::min(size, inode->MaxBufPosition(nullptr));
   while (at_ < end) {
     const uint64_t length = std::min(end - at_, MaxRequestLen - at_ % BlockSize);
     const Piece piece = FirstPiece(at_, length, chunkSize);
     if (const int err = ReadPiece(inode, piece, sfid)) return err;
-    ZerosUpTo(std::min(piece.end(), unsentEnd));
+    // What the servers lack below unsent bytes is a hole, unless another thread has truncated the
+    // file since.
+    ZerosUpTo(std::min({piece.end(), unsentEnd, inode->fileSize()}));
     if (at_ < piece.end()) break;
   }
   return 0;
@@ -199,9 +203,6 @@ int Reader::ReadByName(const FidMsg& dirFid, const char* file, SecondaryFid* sfi
     }
   }
   if (const int err = *inode ? 0 : Open(dirFid, file, inode)) return err;
-  // The caller had no inode, so it couldn't do this before the read.
-  uint64_t version;
-  (*inode)->CheckIfReadOverlapsWrite(client_, at_, end_ - 1, &version);
   return ReadOpenFile(*inode, sfid);
 }
 

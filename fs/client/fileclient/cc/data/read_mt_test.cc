@@ -117,6 +117,14 @@ TEST_F(Reads, FindZerosBelowAnUnsentWrite) {
   }
 }
 
+TEST_F(Reads, TakeNoUnsentBytesForAHole) {
+  Inode* inode = Make("/f", "abc");
+  char bytes[] = "def";
+  const iovec iov = {bytes, 3};
+  ASSERT_EQ(client_->WriteBuffered(inode, 3, 3, 1, &iov), 3);
+  EXPECT_EQ(Read(inode, 0, 10).bytes, "abcdef");
+}
+
 TEST_F(Reads, FindZerosBelowAWriteThatOvertakesTheirReply) {
   Inode* inode = Make("/f", "");
   char byte = 'x';

@@ -156,6 +156,14 @@ TEST_F(Writes, AModeMayHaveChangedThoughNobodyHasHeardOfIt) {
   EXPECT_EQ(inode->Attrs().mode, 0600);
 }
 
+TEST_F(Writes, CutOffDuringAReadLeaveNoZerosInIt) {
+  Inode* const inode = Make("/f");
+  ASSERT_EQ(Write(inode, 0, "abc") | Flush(inode) | Write(inode, 100, "d"), 0);
+  const auto truncate = [&](standin::Frame&) { EXPECT_EQ(Truncate(inode, 1), 0); };
+  Inject(FileReadMCProc, {.delayMillis = 1, .forge = truncate});
+  EXPECT_EQ(Read(inode, 0, 9), "abc");
+}
+
 TEST_F(Writes, FollowAChunkThatTruncationsReplace) {
   for (const auto& [truncations, code] : {std::pair{5, 0}, {100, ESTALE}}) {
     const std::string path = "/" + std::to_string(truncations);

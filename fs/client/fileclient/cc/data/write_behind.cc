@@ -227,7 +227,7 @@ void FileWrites::WaitUntilWritten(uint64_t youngest, uint64_t first, uint64_t la
 }
 
 uint64_t FileWrites::MaxBufPosition() {
-  if (!HasBuffers()) return 0;
+  if (!HasBuffers() || error()) return 0;
   std::lock_guard holdOpen(openMtx_);
   return MaxBufPositionLocked();
 }

@@ -63,16 +63,17 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   ServerName Server() const;
 
   bool HasBuffers() const { return wbufCount_.load(std::memory_order_acquire) > 0; }
-  // The offset behind the last unwritten byte, or 0 if there is none.
+  // The offset behind the last unwritten byte, or 0 if there is none. After a write error it is 0,
+  // too, for what wasn't sent by then is dropped.
   uint64_t MaxBufPosition();
 
   // Truncations. A buffer has crossed a truncation if it had been handed over when the reply to the
   // truncation came, but wasn't answered yet. The server may have written it before the truncation
   // or after. All later buffers are written after it.
 
-  // Call this when a truncation has been answered. Answers the same as MaxBufPosition. Locks
-  // `*lock`: until the caller unlocks it, no write changes the file's size, and the caller can set
-  // it.
+  // Call this when a truncation has been answered. Answers the offset behind the last unwritten
+  // byte, or 0 if there is none. Locks `*lock`: until the caller unlocks it, no write changes the
+  // file's size, and the caller can set it.
   uint64_t Truncated(std::unique_lock<std::mutex>* lock);
   // Waits until all buffers that have crossed the last truncation are written. False if no buffer
   // has crossed it.

@@ -54,6 +54,37 @@ TEST_F(Writes, ABufferWaitsForEachEarlierOneWithItsBytes) {
   EXPECT_EQ(Read(inode, 0, 9), "LbothH");
 }
 
+TEST_F(Writes, ThatComeWhileAReadWaitsAreNotReadInPart) {
+  for (const bool isMount : {false, true}) {
+    client_->isFuseClient_ = isMount;
+    const std::string path = isMount ? "/mounted" : "/f";
+    Inode* const inode = Make(path);
+    WriteHeld(inode, 0, "abc");
+    auto read = Aside([&] { return Read(inode, 0, 9); });
+    EXPECT_TRUE(IsStuck(read));
+    ASSERT_EQ(Write(inode, 3, "def"), 0);
+    // The server gets a later write first. On a mount, the read can't know that.
+    if (!isMount) files_.Write(path, 6, "ghi");
+    server().EndDelays();
+    EXPECT_EQ(read.get(), "abc") << path;
+  }
+}
+
+TEST_F(Writes, ThatFailAreNoHole) {
+  for (const bool isMount : {false, true}) {
+    client_->isFuseClient_ = isMount;
+    Inode* const inode = Make(isMount ? "/mounted" : "/f");
+    ASSERT_EQ(Write(inode, 0, "abc") | Flush(inode), 0);
+    Inject(FileWriteMCProc, {.delayMillis = standin::Fault::Long, .status = ENOSPC});
+    ASSERT_EQ(Write(inode, 3, "def") | client_->FlushBuffersNoWait(inode), 0);
+    ASSERT_EQ(Write(inode, 6, "ghi"), 0);
+    auto read = Aside([&] { return Read(inode, 0, 5); });
+    EXPECT_TRUE(IsStuck(read));
+    server().EndDelays();
+    EXPECT_EQ(read.get(), "abc");
+  }
+}
+
 TEST_F(Writes, AForgottenInodeLeavesNoOldBytesBehind) {
   Inode* const forgotten = Make("/f");
   ASSERT_EQ(Write(forgotten, 0, "old"), 0);

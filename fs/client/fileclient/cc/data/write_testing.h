@@ -88,10 +88,8 @@ struct WriteRig : ClientRig {
     return client_->SetAttr(&fid, &change, true);
   }
 
-  // Waits until earlier writes to the range are on the server, and reads it.
   std::string Read(Inode* inode, uint64_t offset, uint32_t length) {
-    uint64_t version, local;
-    inode->CheckIfReadOverlapsWrite(client_.get(), offset, offset + length - 1, &version);
+    uint64_t local;
     std::string bytes(length, '?');
     std::vector<iovec> iov;
     for (size_t at = 0; at < length; at += iov.back().iov_len) {

@@ -329,13 +329,13 @@ std::vector<Page*> InodePlus::AllocateLocked(uint64_t start, uint64_t len) {
 
 void InodePlus::readPages(std::span<Page* const> pages, bool keepFirst) {
   const uint64_t start = pages[0]->pageId_ * BlockSize, size = pages.size() * BlockSize;
-  uint64_t version = 0, localBytes = 0;
+  const uint64_t version = inode_->changes().version;
+  uint64_t localBytes = 0;
   int64_t result;
   try {
     const ThreadIdentity asOpener(opener_.Renew());
     iovec iov[MaxFillPages];
     for (size_t i = 0; i < pages.size(); ++i) iov[i] = {pages[i]->base_, BlockSize};
-    inode_->CheckIfReadOverlapsWrite(client_, start, start + size - 1, &version);
     bool eof;
     result = client_->ReadRPC(inode_, start, size, start + size - 1, pages.size(), iov, &eof,
                               nullptr, &localBytes);
@@ -426,8 +426,7 @@ int64_t InodePlus::ReadAroundCache(char* buf, uint64_t position, uint32_t len) {
     const uint32_t piece = std::min<uint64_t>(len - done, UncachedPiece);
     iovec iov[UncachedPiece / BlockSize + 1];
     const int numIov = fillIov(iov, buf + done, at, piece);
-    uint64_t version, local = 0;
-    inode_->CheckIfReadOverlapsWrite(client_, at, at + piece - 1, &version);
+    uint64_t local = 0;
     const int64_t bytes =
         client_->ReadRPC(inode_, at, piece, position + len - 1, numIov, iov, &eof, &sfid, &local);
     if (bytes < 0) {
@@ -490,9 +489,8 @@ int64_t InodePlus::ReadIntoOwnPages(uint64_t position, uint32_t len, LentPages* 
     pages[k] = std::make_unique<Page>();
     lent->iov[k] = vectorOf(k, len);
   }
-  uint64_t version, localBytes = 0;
+  uint64_t localBytes = 0;
   bool eof;
-  inode_->CheckIfReadOverlapsWrite(client_, position, position + len - 1, &version);
   const int64_t bytes = client_->ReadRPC(inode_, position, len, position + len - 1, pages.size(),
                                          lent->iov, &eof, nullptr, &localBytes);
   if (bytes <= 0) return bytes;
