@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
 #include "fs/common/assert.h"
@@ -63,12 +64,28 @@ uint64_t Inode::SizeAfterReplyLocked(uint64_t told, WriteStamp asked) const {
   return told;
 }
 
+// Call this when a server has told the file's modification time. If the time is new, another client
+// may have changed any part of the file. The replies to this client's own writes tell their times,
+// so these are seldom new.
+//
+// Only a mount needs this. Its kernel reads anew once it hears a new time, and keeps what it gets.
+// Other programs get new bytes once a page is some seconds old.
+void Inode::NoteTimeLocked(const AttrMsg& told, WriteStamp asked) {
+  const uint64_t mtime = MillisOf(told.mtime());
+  if (!iTab_->client()->isFuseClient_ || !fattr_.valid) return;
+  if (!told.has_mtime() || mtime == fattr_.mtime) return;
+  // The reply may be older than what this client knows.
+  if (asked < std::max({lastWritten_, lastTruncated_, lastAsked_})) return;
+  fattr_.mtime = mtime;
+  NoteChangeFromLocked(0);
+}
+
 void Inode::SetAttrs(const ClientFileAttr& fattr, bool touch, WriteStamp asked) {
   const uint32_t now = touch ? Clock::Get().WallSeconds() : 0;
   Hold hold(sizeLock_);
   const uint64_t size = SizeAfterReplyLocked(fattr.fileSize, asked);
   lastAsked_ = std::max(lastAsked_, asked);
-  fattr_ = fattr;
+  fattr_ = fattr;  // InodeTab::NoteAttrs has noted the time
   fattr_.fid = primaryFid_;
   fattr_.fileSize = size;
   if (!fattr.name.empty()) name_ = fattr.name;
@@ -83,6 +100,7 @@ void Inode::SetAttrsFromMsg(const AttrMsg& attr, bool touch, WriteStamp asked) {
     size = SizeAfterReplyLocked(attr.size(), asked);
     lastAsked_ = std::max(lastAsked_, asked);
   }
+  NoteTimeLocked(attr, asked);
   GetAttrFromMsg(attr, &fattr_);
   fattr_.fid = primaryFid_;
   fattr_.fileSize = size;
@@ -133,7 +151,7 @@ uint64_t Inode::NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid) cons
 
 Inode::Changes Inode::changes() const {
   Hold hold(sizeLock_);
-  return {version_, minSeen_};
+  return {version_, since_, minSeen_};
 }
 
 void Inode::NoteChangeFrom(uint64_t offset) {
@@ -142,8 +160,9 @@ void Inode::NoteChangeFrom(uint64_t offset) {
 }
 
 void Inode::NoteChangeFromLocked(uint64_t offset) {
-  minSeen_ = std::min(minSeen_, offset);
   ++version_;
+  if (offset == 0) since_ = version_;
+  minSeen_ = offset == 0 ? UINT64_MAX : std::min(minSeen_, offset);
 }
 
 void Inode::BufferBegun() {

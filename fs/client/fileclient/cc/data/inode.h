@@ -73,11 +73,14 @@ class Inode : public ListLink<Inode> {
   // How many fids hold bytes of the range. 0 if the range starts behind the file's end.
   uint64_t NumChunks(uint64_t start, uint64_t len, bool usePrimaryFid) const;
 
-  // For caches of pages. A page is current if it was filled when the file had this `version`, or if
-  // it ends before `minSeen`, the lowest offset that has been changed.
+  // For caches of pages. A page is current if it was filled when the file had this `version`. It is
+  // also current if it was filled at version `since` or later, and ends before `minSeen`: `since`
+  // began with the last change of the whole file, and `minSeen` is the lowest offset that has been
+  // changed after it.
 
   struct Changes {
     uint64_t version;
+    uint64_t since;
     uint64_t minSeen;
   };
   Changes changes() const;
@@ -143,6 +146,7 @@ class Inode : public ListLink<Inode> {
 
   uint64_t SizeAfterReplyLocked(uint64_t told, WriteStamp asked) const;
   void UpdateFattrMTimeLocked(const AttrMsg& attr);
+  void NoteTimeLocked(const AttrMsg& told, WriteStamp asked);
   void NoteChangeFromLocked(uint64_t offset);
 
   // Owns the TableState, and destroys it when the inode becomes free. The InodeTab's mutex is held
@@ -176,6 +180,7 @@ class Inode : public ListLink<Inode> {
   std::string name_;
   uint32_t lastTouched_ = 0;  // seconds since the epoch
   uint64_t version_ = 0;
+  uint64_t since_ = 0;
   uint64_t minSeen_ = UINT64_MAX;
   uint64_t lastUpdateTime_ = 0;
   std::shared_ptr<FileWrites> writes_;  // null before the first write

@@ -381,7 +381,10 @@ void InodeTab::NoteAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
   // Without this, the next look-up could answer the old size again. On a mount, the daemon may know
   // a size of an open file that the server doesn't know yet.
   bool isNews = false;
-  WithAttrsOf(fid, [&](Inode* inode) { isNews = inode->fattr_.fileSize != fattr->fileSize; });
+  WithAttrsOf(fid, [&](Inode* inode) {
+    isNews = inode->fattr_.fileSize != fattr->fileSize;
+    inode->NoteTimeLocked(told, asked);
+  });
   if (isNews && !(client_->isFuseClient_ && OpenCount(fid) > 0)) CacheThisInode(fid, told, asked);
 }
 

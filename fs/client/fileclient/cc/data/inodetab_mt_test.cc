@@ -279,6 +279,42 @@ TEST_F(OpenFiles, NoSizeIsOlderThanWhatThisClientKnows) {
   }
 }
 
+TEST_F(OpenFiles, ANewTimeOutdatesPagesUnlessItsReplyMayBeOld) {
+  Inode* const inode = Make("f", "hello");
+  const Fid fid = inode->primaryFid();
+  AttrMsg told = files_.Stat("/d/f");
+  const auto outdates = [&](WriteStamp asked) {
+    const uint64_t version = inode->changes().version;
+    ClientFileAttr attr;
+    itab_.NoteAttrs(fid, told, asked, &attr);
+    return inode->changes().version > version;
+  };
+  EXPECT_FALSE(outdates(itab_.Stamp())) << "the known time";
+  told.mutable_mtime()->set_sec(1000);
+  WriteStamp asked = itab_.Stamp();
+  inode->BufferBegun(), inode->BufferEnded();
+  EXPECT_FALSE(outdates(asked)) << "from before an own write";
+  asked = itab_.Stamp();
+  itab_.CacheThisInode(fid, files_.Stat("/d/f"), itab_.Stamp());
+  EXPECT_FALSE(outdates(asked)) << "overtaken by another reply";
+
+  inode->BufferBegun();
+  EXPECT_TRUE(outdates(itab_.Stamp())) << "own bytes that aren't sent yet are no reason";
+  inode->BufferEnded();
+  EXPECT_FALSE(outdates(itab_.Stamp())) << "told twice";
+  for (const bool isLate : {false, true}) {
+    AttrMsg written = told;
+    written.mutable_mtime()->set_sec(told.mtime().sec() + 1 + isLate);
+    const uint64_t version = inode->changes().version;
+    inode->SetAttrsAfterWrite(&written);
+    EXPECT_EQ(inode->changes().version > version, isLate) << "an own write's time";
+    *told.mutable_mtime() = written.mtime();
+  }
+  told.clear_mtime();
+  EXPECT_FALSE(outdates(itab_.Stamp())) << "no time";
+  client_->Close(inode, false);
+}
+
 TEST_F(OpenFiles, ATruncationCountsOnceTheServerHasAgreed) {
   Inode* const inode = Make("f", "hello");
   const Fid fid = inode->primaryFid();
@@ -389,7 +425,7 @@ TEST_F(OpenFiles, ANewModeOutdatesPagesAndAChangeSaysWhetherTheOwnerIsChecked) {
   change.mask = ModeBit;
   change.mode = 0400;
   ASSERT_EQ(client_->SetAttr(&file, &change, false), 0);
-  EXPECT_EQ(inode->changes().minSeen, 0u);
+  EXPECT_GT(inode->changes().since, 0u);
 
   change.mask = TruncateBit;
   EXPECT_EQ(client_->SetAttr(&file, &change, true), EACCES);

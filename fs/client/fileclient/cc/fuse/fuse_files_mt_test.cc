@@ -317,6 +317,69 @@ TEST_F(FuseTest, AnOpenFileTellsItsOwnSizeButSeesOthersAppend) {
   EXPECT_EQ(file.Read(), "one two three");
 }
 
+// A kernel drops its pages once it is told a new time. Then it must get the new bytes.
+TEST_F(FuseTest, AnOpenFileShowsWhatOthersReplaceOnceItsNewTimeIsTold) {
+  const FuseFid fid = File("f");
+  ReadDirEntry entry;
+  int count, code;
+  const std::pair<const char*, std::function<int()>> kCases[] = {
+      {"attributes",
+       [&] { return world_.clock.Advance(3000), getattr_ll(fs_, &fid, &attr_, DEFAULT); }},
+      {"a look-up", [&] { return lookup_ll(fs_, &here_, "f", &fid_, &attr_); }},
+      {"a listing",
+       [&] {
+         readdir_ll(fs_, &here_, 0, 0, 0, &(count = 1), &code, 2, true, &entry, 4096);
+         return code;
+       }},
+      {"another open", [&] { return Opened(fs_, fid).Close(); }},
+  };
+  for (const auto& [what, tell] : kCases) {
+    files_.Write(Path("f"), 0, "old");
+    Opened file(fs_, fid);
+    EXPECT_EQ(file.Read(), "old") << what;
+    usleep(2000);  // the file's times have milliseconds
+    files_.Write(Path("f"), 0, "new");
+    EXPECT_EQ(tell(), 0) << what;
+    EXPECT_EQ(file.Read(), "new") << what;
+  }
+}
+
+TEST_F(FuseTest, OwnAppendsLeaveEarlierPagesInTheCache) {
+  const FuseFid fid = File("f", std::string(64 * K, 'x'));
+  Opened file(fs_, fid);
+  const auto look = [&] { EXPECT_EQ(lookup_ll(fs_, &here_, "f", &fid_, &attr_), 0); };
+  // Each case comes after a change by another client.
+  const std::pair<const char*, std::function<void()>> kCases[] = {
+      {"nothing", [] {}},
+      {"sent bytes", [&] { file.Write(stat_.st_size, "x"), flush_ll(fs_, file); }},
+  };
+  for (const auto& [what, append] : kCases) {
+    usleep(2000);  // the file's times have milliseconds
+    files_.Write(Path("f"), 0, what);
+    look();
+    append();
+    EXPECT_TRUE(file.Read().starts_with(what));
+    const int before = Calls(FileReadMCProc);
+    for (int i = 0; i < 3; ++i) {
+      usleep(2000);
+      append();
+      look();
+      EXPECT_TRUE(file.Read().starts_with(what));
+    }
+    EXPECT_EQ(Calls(FileReadMCProc), before) << what;
+  }
+}
+
+TEST_F(FuseTest, ANewTimeDoesntShrinkAnOpenFile) {
+  const FuseFid fid = File("f", "one");
+  Opened file(fs_, fid);
+  ASSERT_EQ(fuseSetFileSize(fs_, file, 5), 0);  // another instance has buffered two more
+  usleep(2000);                                 // the file's times have milliseconds
+  files_.Write(Path("f"), 0, "O");
+  EXPECT_TRUE(lookup_ll(fs_, &here_, "f", &fid_, &attr_) == 0 && stat_.st_size == 5);
+  EXPECT_EQ(SizeOf(fs_, fid), 5);
+}
+
 TEST_F(FuseTest, AClosedFileKeepsTheSizeThatALookUpHasTold) {
   const FuseFid fid = File("f", "one");
   EXPECT_EQ(SizeOf(fs_, fid), 3);

@@ -311,7 +311,8 @@ bool InodePlus::IsCurrentLocked(const Page& page) const {
   // even one behind the page.
   const Inode::Changes changes = inode_->changes();
   return page.version_ == changes.version ||
-         (page.validLen_ == BlockSize && (page.pageId_ + 1) * BlockSize <= changes.minSeen);
+         (page.validLen_ == BlockSize && page.version_ >= changes.since &&
+          (page.pageId_ + 1) * BlockSize <= changes.minSeen);
 }
 
 // Takes free pages for a range that begins at the start of a page. Stops before the first page of
