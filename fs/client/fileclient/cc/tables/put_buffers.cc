@@ -750,6 +750,9 @@ void PutBuffers::NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err) 
       room_.notify_one();
     }
   }
+  // Only now, or the threads that are woken would wait for the lock. The buffers stay until the
+  // calling thread has marked them clean.
+  for (DbClntPutBuffer* buffer : buffers) buffer->answered.notify_all();
   WorkerPool::Waker waker;
   while (RowReader* const reader = readers.PopFront()) reader->EndWaitForRow(&waker);
 }
@@ -775,7 +778,6 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
     UncountBehindLocked(follower);
     EnqueueLocked(follower, waker);
   }
-  buffer->answered.notify_all();
 }
 
 void PutBuffers::MarkPutBufferClean(std::span<DbClntPutBuffer* const> buffers) {
