@@ -473,9 +473,12 @@ TEST_F(RadaListTest, KnowsFromWhereItSeesTheCluster) {
     uint32_t internal, external;
     int clientClass;
   } kCases[] = {
-      {0x0a000002, 0xc0a80002, INTERNAL_ONLY}, {0x0a000001, 0xc0a80001, INTERNAL_EXTERNAL_BOTH},
-      {0x0a000001, 0xc0a80002, INTERNAL_ONLY}, {0x0a000002, 0xc0a80001, EXTERNAL_ONLY},
-      {0x0a000002, 0xc0a80002, EXTERNAL_ONLY},  // as before
+      {0x0a000002, 0xc0a80002, INTERNAL_ONLY},
+      {0x0a000001, 0xc0a80001, INTERNAL_EXTERNAL_BOTH},
+      {0x0a000001, 0xc0a80002, INTERNAL_ONLY},
+      {0x0a000002, 0xc0a80001, EXTERNAL_ONLY},
+      // Neither address is known, so the client stays outside.
+      {0x0a000002, 0xc0a80002, EXTERNAL_ONLY},
   };
   for (const auto& c : kCases) {
     ContainerRootLookupResponse reply;

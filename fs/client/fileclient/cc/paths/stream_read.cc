@@ -330,7 +330,7 @@ std::vector<Page*> InodePlus::AllocateLocked(uint64_t start, uint64_t len) {
 
 void InodePlus::readPages(std::span<Page* const> pages, bool keepFirst) {
   const uint64_t start = pages[0]->pageId_ * BlockSize, size = pages.size() * BlockSize;
-  const uint64_t version = inode_->changes().version;
+  const uint64_t version = inode_->changes().version;  // what is written from now on may be missing
   uint64_t localBytes = 0;
   int64_t result;
   try {

@@ -744,12 +744,7 @@ TEST(SharedRequests, ArentSharedFates) {
       {"one is invalid", 0, EINVAL, 0, EINVAL, {"a,odd,odd,z", "odd,odd"}},
       {"one can't be encoded", 0, 0, EDOM, EDOM, {"a", "z"}},
       {"there is no memory for one", 0, 0, ENOMEM, ENOMEM, {"a", "z"}},
-      {"the request is refused for one",
-       EACCES,
-       0,
-       0,
-       EACCES,
-       {"a,odd,odd,z", "a", "odd,odd", "z"}},
+      {"the request is refused", EACCES, 0, 0, EACCES, {"a,odd,odd,z", "a", "odd,odd", "z"}},
       {"a status is missing", 0, Crowd::Missing, 0, -EINVAL, {"a,odd,odd,z", "a", "odd,odd", "z"}},
       {"one is refused until the others are back", 0, EAGAIN, 0, 0, {"a,odd,odd,z", "odd,odd"}},
   };

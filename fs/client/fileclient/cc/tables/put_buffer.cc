@@ -442,9 +442,9 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   const Completion completion(rows, isGateway);
   DbClntPutBuffer* const self = this;
   owner->NoteAnswer({&self, 1}, err);
-  // The program's callbacks may wait for a lock, and its holder for another row of this server. So
-  // they don't count as work for the server. The first ones give way to that row after 0.1 s. Each
-  // of these may need one more thread, so if there are many, the others give way after a second.
+  // A callback may wait for a lock whose holder waits for another row of this server. So callbacks
+  // don't count as work for the server: after 0.1 s, another thread may start in place of one that
+  // waits. If many callbacks run at once, that takes a second, so that fewer threads start.
   static constinit std::atomic<int> numCallingBack{0};
   const bool areFew = ++numCallingBack <= WriteQueue::MaxThreads / 2;
   WorkerPool::GoOn(areFew ? owner->ServerOfAll() : NoServer);
