@@ -636,8 +636,8 @@ TEST(AwaitedPuts, NeedNoWriterThreadUnlessTheyHaveACallback) {
 TEST(AwaitedPuts, WaitForNoCallbackOfAnotherRow) {
   const std::vector<const char*> calls[] = {{"k"}, {"k", "l"}};
   for (const auto& keys : calls) {
+    Gate callback;  // the rig sends the last row as it ends
     PutRig rig;
-    Gate callback;
     const RowOptions other = {.type = Async, .done = [&](int) { callback.Pass(); }};
     for (const char* key : {"1", "2"}) rig.Put(key, Send, other);
     callback.WaitForArrivals(2);  // all threads of the writer pool
