@@ -113,8 +113,12 @@ void Inode::UpdateFattrMTime(const AttrMsg& attr) {
 }
 
 void Inode::UpdateFattrMTimeLocked(const AttrMsg& attr) {
-  if (MillisOf(attr.mtime()) <= fattr_.mtime) return;
-  fattr_.mtime = MillisOf(attr.mtime());
+  const uint64_t mtime = MillisOf(attr.mtime());
+  if (mtime <= fattr_.mtime) return;
+  // This time hides a change that another client has made since the known one (NoteTimeLocked). But
+  // if own writes follow each other within a second, that is rare, and readers need their pages.
+  if (iTab_->client()->isFuseClient_ && mtime > fattr_.mtime + 1000) NoteChangeFromLocked(0);
+  fattr_.mtime = mtime;
   GTRACE(Inode, DEBUG, "mtime in millisec =  %llu", fattr_.mtime);
 }
 

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/data/inodetab.h"
 
+#include <functional>
 #include <future>
 #include <string>
 #include <thread>
@@ -302,13 +303,17 @@ TEST_F(OpenFiles, ANewTimeOutdatesPagesUnlessItsReplyMayBeOld) {
   EXPECT_TRUE(outdates(itab_.Stamp())) << "own bytes that aren't sent yet are no reason";
   inode->BufferEnded();
   EXPECT_FALSE(outdates(itab_.Stamp())) << "told twice";
-  for (const bool isLate : {false, true}) {
-    AttrMsg written = told;
-    written.mutable_mtime()->set_sec(told.mtime().sec() + 1 + isLate);
-    const uint64_t version = inode->changes().version;
-    inode->SetAttrsAfterWrite(&written);
-    EXPECT_EQ(inode->changes().version > version, isLate) << "an own write's time";
-    *told.mutable_mtime() = written.mtime();
+  const std::pair<const char*, std::function<void(AttrMsg)>> kOwnTimes[] = {
+      {"an own write's time", [&](AttrMsg written) { inode->SetAttrsAfterWrite(&written); }},
+      {"a time that this client has set", [&](AttrMsg set) { itab_.UpdateFattrMTime(fid, set); }},
+  };
+  for (const auto& [what, tell] : kOwnTimes) {
+    for (const bool isLate : {false, true}) {
+      told.mutable_mtime()->set_sec(told.mtime().sec() + 1 + isLate);
+      const uint64_t version = inode->changes().version;
+      tell(told);
+      EXPECT_EQ(inode->changes().version > version, isLate) << what;
+    }
   }
   told.clear_mtime();
   EXPECT_FALSE(outdates(itab_.Stamp())) << "no time";

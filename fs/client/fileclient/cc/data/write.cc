@@ -135,12 +135,9 @@ void Inode::SetAttrsAfterWrite(AttrMsg* attr) {
   attr->clear_size();
   attr->clear_type();
   std::lock_guard lock(sizeLock_);
-  const uint64_t mtime = fattr_.mtime;
+  UpdateFattrMTimeLocked(*attr);
+  attr->clear_mtime();
   GetAttrFromMsg(*attr, &fattr_);
-  // This time hides a change that another client has made since the known one (NoteTimeLocked). But
-  // if own writes follow each other within a second, that is rare, and readers need their pages.
-  if (iTab_->client()->isFuseClient_ && fattr_.mtime > mtime + 1000) NoteChangeFromLocked(0);
-  fattr_.mtime = std::max(fattr_.mtime, mtime);
 }
 
 int Inode::FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait) {
