@@ -74,8 +74,7 @@ void Inode::NoteTimeLocked(const AttrMsg& told, WriteStamp asked) {
   const uint64_t mtime = MillisOf(told.mtime());
   if (!iTab_->client()->isFuseClient_ || !fattr_.valid) return;
   if (!told.has_mtime() || mtime == fattr_.mtime) return;
-  // The reply may be older than what this client knows.
-  if (asked < std::max({lastWritten_, lastTruncated_, lastAsked_})) return;
+  if (asked < std::max(lastWritten_, lastTruncated_)) return;  // the time may be an own change's
   fattr_.mtime = mtime;
   NoteChangeFromLocked(0);
 }

@@ -383,7 +383,7 @@ void InodeTab::NoteAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
   bool isNews = false;
   WithAttrsOf(fid, [&](Inode* inode) {
     isNews = inode->fattr_.fileSize != fattr->fileSize;
-    inode->NoteTimeLocked(told, asked);
+    if (asked >= inode->lastAsked_) inode->NoteTimeLocked(told, asked);  // else it may be old
   });
   if (isNews && !(client_->isFuseClient_ && OpenCount(fid) > 0)) CacheThisInode(fid, told, asked);
 }

@@ -315,6 +315,11 @@ TEST_F(OpenFiles, ANewTimeOutdatesPagesUnlessItsReplyMayBeOld) {
       EXPECT_EQ(inode->changes().version > version, isLate) << what;
     }
   }
+  asked = itab_.Stamp();
+  itab_.CacheThisInode(fid, files_.Stat("/d/f"), itab_.Stamp());
+  const uint64_t version = inode->changes().version;
+  itab_.CacheThisInode(fid, told, asked);
+  EXPECT_GT(inode->changes().version, version) << "overtaken, but taken over";
   told.clear_mtime();
   EXPECT_FALSE(outdates(itab_.Stamp())) << "no time";
   client_->Close(inode, false);
