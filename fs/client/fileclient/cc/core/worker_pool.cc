@@ -282,6 +282,10 @@ void WorkerPool::GoOn(ServerName server) {
   if (thisWorker_) thisWorker_->Begin(server);
 }
 
+void WorkerPool::CountAsWorkFor(ServerName server) {
+  if (thisWorker_) thisWorker_->server.store(server, std::memory_order_relaxed);
+}
+
 // Finds the berths of a slow server. Answers null if the server isn't slow.
 WorkerPool::Berths* WorkerPool::FindLocked(ServerName server) {
   Berths* slow = slow_.Front();

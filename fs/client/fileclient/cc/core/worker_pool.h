@@ -154,6 +154,9 @@ class WorkerPool {
   // Call this in an item that sends one request after another, before each of them. Then only a
   // single request that takes too long makes the item overdue.
   static void GoOn(ServerName server);
+  // Call this in an item that does more than wait for its server, for example runs callbacks. If it
+  // becomes overdue from now on, that is this one's fault. How long the server took still counts.
+  static void CountAsWorkFor(ServerName server);
   int numSlowServers() const { return numSlow_; }
 
   // Call this in a running item of a batch. Calls `take` with each item of the batch that hasn't

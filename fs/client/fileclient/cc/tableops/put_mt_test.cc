@@ -214,6 +214,30 @@ TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
   EXPECT_EQ(0, put.get());
 }
 
+// The first puts show that their server is slow. The next ones don't delay another server's again.
+TEST(Flush, ASlowServerIsRememberedOnceItHasAnswered) {
+  PutRig rig(TwoTablets);
+  Gate gates[2];
+  std::atomic<int> numHeld = 0;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse*) {
+    if (recorder.puts()[number].Keys()[0][0] == 'a') gates[numHeld++ / 2].Pass();
+  });
+  const auto putElsewhere = [&] { return rig.Put("z", SendAndWait, {.type = Async}); };
+  for (int round = 0; round < 2; ++round) {
+    for (const char* key : {"a1", "a2"}) rig.Put(key, Send, {.type = Async});
+    gates[round].WaitForArrivals(2);
+    auto put = std::async(std::launch::async, putElsewhere);
+    if (round == 0) {
+      EXPECT_EQ(std::future_status::timeout, put.wait_for(AWhile));
+      rig.clock().Advance(WorkerPool::OverdueMillis);
+    }
+    EXPECT_EQ(std::future_status::ready, put.wait_for(10s)) << round;
+    gates[round].Open();
+    put.wait();
+    rig.puts().DrainPutBuffers();
+  }
+}
+
 TEST(Flush, TheTableLearnsFromReplies) {
   PutRig rig;
   const PutRecorder recorder(&rig, [](size_t number, PutResponse* reply) {

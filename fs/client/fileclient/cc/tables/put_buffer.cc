@@ -447,7 +447,7 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   // waits. If many callbacks run at once, that takes a second, so that fewer threads start.
   static constinit std::atomic<int> numCallingBack{0};
   const bool areFew = ++numCallingBack <= WriteQueue::MaxThreads / 2;
-  WorkerPool::GoOn(areFew ? owner->ServerOfAll() : NoServer);
+  WorkerPool::CountAsWorkFor(areFew ? owner->ServerOfAll() : NoServer);
   completion.CallBack(writer, err);
   --numCallingBack;
   if (schemaIsOld) table->table().UpdateSchema();
