@@ -158,6 +158,7 @@ class WorkerPool {
   // becomes overdue from now on, that is this one's fault. How long the server took still counts.
   static void CountAsWorkFor(ServerName server);
   int numSlowServers() const { return numSlow_; }
+  int width() const { return width_; }  // as given to Start()
 
   // Call this in a running item of a batch. Calls `take` with each item of the batch that hasn't
   // begun yet. If that answers true, the caller runs the item.
@@ -258,7 +259,7 @@ class WorkerPool {
 
   size_t stackBytes_ = 0;
   bool closing_ = false;
-  int width_ = 0;
+  std::atomic<int> width_{0};
   int numThreads_ = 0;  // includes threads that are still starting
   int numBlocked_ = 0;
   int numRunning_ = 0;          // running items in all berths

@@ -238,6 +238,27 @@ TEST(Flush, ASlowServerIsRememberedOnceItHasAnswered) {
   }
 }
 
+// Callbacks that block are many, but soon none of them stands before the rows of another server.
+TEST(Flush, GoesOnWhileAnotherTabletsCallbacksBlock) {
+  Gate callback;
+  PutRig rig(TwoTablets);
+  for (int i = 0; i < 24; ++i) {
+    rig.Put("a" + std::to_string(i), Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
+  }
+  callback.WaitForArrivals(2);
+  int waits = 0;
+  for (int i = 0; i < 10; ++i) {
+    const auto put =
+        std::async(std::launch::async, [&] { return rig.Put("z", SendAndWait, {.type = Async}); });
+    while (put.wait_for(4 * AWhile) != std::future_status::ready) {
+      rig.clock().Advance(WorkerPool::OverdueMillis);
+      ++waits;
+    }
+  }
+  EXPECT_LE(waits, 4);
+  callback.Open();
+}
+
 TEST(Flush, TheTableLearnsFromReplies) {
   PutRig rig;
   const PutRecorder recorder(&rig, [](size_t number, PutResponse* reply) {

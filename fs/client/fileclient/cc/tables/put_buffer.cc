@@ -442,12 +442,11 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   const Completion completion(rows, isGateway);
   DbClntPutBuffer* const self = this;
   owner->NoteAnswer({&self, 1}, err);
-  // A callback may wait for a lock whose holder waits for another row of this server. So callbacks
-  // don't count as work for the server: after 0.1 s, another thread may start in place of one that
-  // waits. If many callbacks run at once, that takes a second, so that fewer threads start.
+  // A callback may wait for a lock whose holder waits for another row of this server. So the first
+  // callbacks don't count as work for the server, and leave its berths to other rows. With more of
+  // them, slow callbacks would take the threads of healthy servers.
   static constinit std::atomic<int> numCallingBack{0};
-  const bool areFew = ++numCallingBack <= WriteQueue::MaxThreads / 2;
-  WorkerPool::CountAsWorkFor(areFew ? owner->ServerOfAll() : NoServer);
+  if (++numCallingBack <= g_WriteQueue.width()) WorkerPool::CountAsWorkFor(owner->ServerOfAll());
   completion.CallBack(writer, err);
   --numCallingBack;
   if (schemaIsOld) table->table().UpdateSchema();
