@@ -59,14 +59,15 @@ TEST_F(Writes, ThatComeWhileAReadWaitsAreNotReadInPart) {
     client_->isFuseClient_ = isMount;
     const std::string path = isMount ? "/mounted" : "/f";
     Inode* const inode = Make(path);
-    WriteHeld(inode, 0, "abc");
-    auto read = Aside([&] { return Read(inode, 0, 9); });
-    EXPECT_TRUE(IsStuck(read));
-    ASSERT_EQ(Write(inode, 3, "def"), 0);
-    // The server gets a later write first. On a mount, the read can't know that.
-    if (!isMount) files_.Write(path, 6, "ghi");
-    server().EndDelays();
-    EXPECT_EQ(read.get(), "abc") << path;
+    ASSERT_EQ(Write(inode, 0, "abc"), 0);
+    const auto writeMore = [&](standin::Frame&) {
+      EXPECT_EQ(Write(inode, 3, "def"), 0);
+      // The server gets a later write first. On a mount, the read can't know that.
+      if (!isMount) files_.Write(path, 6, "ghi");
+    };
+    // The read sends the first bytes, and waits for the reply.
+    Inject(FileWriteMCProc, {.delayMillis = 1, .forge = writeMore});
+    EXPECT_EQ(Read(inode, 0, 9), "abc") << path;
   }
 }
 
