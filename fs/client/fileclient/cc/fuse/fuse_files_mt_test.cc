@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include <chrono>
 #include <thread>
 
 #include "fs/client/fileclient/cc/fuse/fuse_testing.h"
@@ -354,6 +355,7 @@ TEST_F(FuseTest, OwnAppendsLeaveEarlierPagesInTheCache) {
       {"sent bytes", [&] { file.Write(stat_.st_size, "x"), flush_ll(fs_, file); }},
   };
   for (const auto& [what, append] : kCases) {
+    const auto begin = std::chrono::system_clock::now();
     usleep(2000);  // the file's times have milliseconds
     files_.Write(Path("f"), 0, what);
     look();
@@ -366,6 +368,8 @@ TEST_F(FuseTest, OwnAppendsLeaveEarlierPagesInTheCache) {
       look();
       EXPECT_TRUE(file.Read().starts_with(what));
     }
+    // After a second without an own write, the next one outdates all pages.
+    if (std::chrono::system_clock::now() - begin > std::chrono::seconds(1)) continue;
     EXPECT_EQ(Calls(FileReadMCProc), before) << what;
   }
 }
