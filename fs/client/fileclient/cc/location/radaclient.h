@@ -152,8 +152,9 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   using Radas = RadaList::Radas;
   void SetUnreachableRadas(Radas* radas);
   void ShareSuspects(Radas suspects) const;
-  IPType GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
-  int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
+  IPType GetClientClass(const rada::ContainerRootLookupResponse& reply, uint64_t newRada = 0) const;
+  int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass,
+                 uint64_t newRada) const;
   // With `onlyNews`, keeps the list as it is if the reply names no server that it lacks. Answers
   // whether the reply names one.
   bool ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, bool onlyNews = false);

@@ -110,20 +110,21 @@ IPType RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply) {
 
 // The clusters file has the servers' addresses as this host sees them. So the client is inside if
 // the file has internal ones, and outside if it has external ones. If it has none of them, the
-// client stays where it was.
-IPType RadaClient::GetClientClass(const rada::ContainerRootLookupResponse& reply) const {
-  const int clientClass = FindInConf(reply.ipports(), INTERNAL_ONLY) |
-                          FindInConf(reply.externalipports(), EXTERNAL_ONLY);
+// client stays where it was. The table may lack `newRada`, which is in the file now.
+IPType RadaClient::GetClientClass(const rada::ContainerRootLookupResponse& reply,
+                                  uint64_t newRada) const {
+  const int clientClass = FindInConf(reply.ipports(), INTERNAL_ONLY, newRada) |
+                          FindInConf(reply.externalipports(), EXTERNAL_ONLY, newRada);
   return clientClass ? static_cast<IPType>(clientClass) : clientClass_.load();
 }
 
-int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas,
-                           int clientClass) const {
+int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass,
+                           uint64_t newRada) const {
   FCClusterConfParser* const conf = ccp;
-  if (!conf) return 0;
   for (const IPPort& rada : radas) {
     for (const uint32_t ip : rada.hosts()) {
-      if (!conf->ClusterContainsIP(clusterName_.c_str(), ip, rada.port())) continue;
+      const bool isKnown = conf && conf->ClusterContainsIP(clusterName_.c_str(), ip, rada.port());
+      if (!isKnown && (uint64_t{ip} << 32 | rada.port()) != newRada) continue;
       GTRACE(Cidcache, INFO, "%s (%s): %u: %d ", clusterName_,
              clientClass == INTERNAL_ONLY ? "internal" : "external", ip, rada.port());
       return clientClass;
@@ -282,6 +283,8 @@ bool RadaClient::rereadRadaInfo() {
              "ContainerLookup Failed, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld",
              STRERROR(reply.status()), reply.status(), PEER_ARGS(peer));
     } else if (reply.ipports_size() > 0) {
+      // If this server's address is one of the other side, the client reaches that side, too.
+      clientClass_ = static_cast<IPType>(clientClass_ | GetClientClass(reply, peer));
       ProcessRADAIPs(reply);
       GTRACE(Cidcache, DEBUG, "Updated RADAs info for the cluster %s", clusterName_);
       break;

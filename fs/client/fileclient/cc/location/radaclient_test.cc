@@ -528,6 +528,23 @@ TEST_F(RadaListTest, ANewClientOutsideFindsAClusterThatHasMoved) {
   ccp = nullptr;
 }
 
+TEST_F(RadaListTest, AClusterMayMoveToTheOtherSide) {
+  WriteConf("one" + Address(0));
+  FCClusterConfParser table;
+  ccp = &table;
+  List(0, reply_.mutable_externalipports());
+  EXPECT_EQ(client_.TakeRadas(reply_), EXTERNAL_ONLY);
+
+  WriteConf("one" + Address(1));
+  Play({{Silent}, {EROFS}, {0}});
+  reply_.Clear();
+  for (const int node : {1, 2}) List(node, reply_.mutable_ipports());
+  RadaClient& client = NewClient();
+  Connect(&client, 1);
+  EXPECT_THAT(Ask(&client, Plain), testing::MatchesRegex("A 1 A 1 A 1 (B )?C = 0"));
+  ccp = nullptr;
+}
+
 TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
   WriteConf("one" + Address(0));
   EXPECT_EQ(Ask(&client_, Plain), "= 32") << "who starts without servers does so on purpose";
