@@ -154,8 +154,9 @@ class WorkerPool {
   // Call this in an item that sends one request after another, before each of them. Then only a
   // single request that takes too long makes the item overdue.
   static void GoOn(ServerName server);
-  // Call this in an item that does more than wait for its server, for example runs callbacks. If it
-  // becomes overdue from now on, that is this one's fault. How long the server took still counts.
+  // Call this in an item that has its server's answer, but goes on for other reasons, for example
+  // to run callbacks. If it is overdue from now on, it moves to the berths of the name given here.
+  // Its time runs on, so that a server that was slow to answer still counts as slow.
   static void CountAsWorkFor(ServerName server);
   int numSlowServers() const { return numSlow_; }
   int width() const { return width_; }  // as given to Start()

@@ -84,7 +84,8 @@ void Inode::SetAttrs(const ClientFileAttr& fattr, bool touch, WriteStamp asked) 
   Hold hold(sizeLock_);
   const uint64_t size = SizeAfterReplyLocked(fattr.fileSize, asked);
   lastAsked_ = std::max(lastAsked_, asked);
-  fattr_ = fattr;  // InodeTab::NoteAttrs has noted the time
+  // InodeTab::NoteAttrs has noted the time, unless a later request was answered first.
+  fattr_ = fattr;
   fattr_.fid = primaryFid_;
   fattr_.fileSize = size;
   if (!fattr.name.empty()) name_ = fattr.name;
