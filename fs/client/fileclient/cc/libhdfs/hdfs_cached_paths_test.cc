@@ -48,6 +48,16 @@ TEST_F(Paths, WhatOthersHaveReplacedIsLookedUpAnew) {
   EXPECT_EQ(Code(hdfsExists2(fs_, "a/f")), ENOENT);
 }
 
+TEST_F(Paths, AnOpenFollowsAFileThatIsReplacedAgainAndAgain) {
+  const auto replace = [&](standin::Frame&) {
+    files_.Remove(Path("f"));
+    files_.MakeFile(Path("f"), "new");
+  };
+  files_.MakeFile(Path("f"));
+  Inject(PathWalkPlusProc, {.times = 5, .delayMillis = 1, .forge = replace});
+  EXPECT_EQ(TestFile(fs_, "f", O_RDONLY).Read(9), "new");
+}
+
 TEST_F(Paths, NothingIsCachedUnderAPathThroughALink) {
   files_.MakeFile(Path("d/listed"));
   files_.MakeSymlink(Path("lnk"), Path("d"));

@@ -127,7 +127,7 @@ std::unique_ptr<InodePlus> open(ClusterClient* clusterClient, const char* name, 
     if (err) stream.reset();
     return err;
   };
-  const int err = call.Run({.lookUp = lookUp, .act = prepare});
+  const int err = call.Run({.lookUp = lookUp, .act = prepare, .retriesAct = 9});
   if (perr) *perr = err;
   GTRACE(LibHdfsApiSupport, DEBUG, "-- Exit libhdfs Open -- %s, inode %p, err %lld", name,
          stream ? stream->inode() : nullptr, err);

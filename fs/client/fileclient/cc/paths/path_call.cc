@@ -38,7 +38,7 @@ void PathCall::SetPath(std::string_view path) {
 }
 
 int PathCall::Run(const Steps& steps) {
-  bool retriesLookUp = steps.retriesLookUp, retriesAct = steps.retriesAct;
+  int retriesLookUp = steps.retriesLookUp, retriesAct = steps.retriesAct;
   for (;;) {
     if (steps.limitsLength && path_.size() > MaxPathLen) return ENAMETOOLONG;
     trail();
@@ -46,11 +46,11 @@ int PathCall::Run(const Steps& steps) {
     const bool acted = err == 0;
     if (acted && steps.act) err = std::abs(steps.act());
     if (err == 0) return 0;
-    if (steps.replyLost && *steps.replyLost) retriesAct = false;
+    if (steps.replyLost && *steps.replyLost) retriesAct = 0;
 
     if (err == PathLeavesCluster && steps.follows && trail_ && (err = Follow()) == 0) continue;
     const bool gone = err == ENOENT || err == ESTALE;
-    if (gone && std::exchange(acted ? retriesAct : retriesLookUp, false)) {
+    if (gone && (acted ? retriesAct : retriesLookUp)-- > 0) {
       Forget();
       continue;
     }

@@ -38,10 +38,10 @@ class PathCall {
     std::function<void(int)> actFailed = nullptr;
 
     bool follows = true;  // go on in another cluster if the path leads there
-    // After ENOENT or ESTALE from a step, the path cache may have been out of date. If the step's
-    // flag is set, the operation then begins again, once.
-    bool retriesLookUp = false;
-    bool retriesAct = true;
+    // After ENOENT or ESTALE from a step, the path cache may have been out of date, or another
+    // client has just replaced the file. Then the operation begins again, at most so many times.
+    int retriesLookUp = 0;
+    int retriesAct = 1;
     // Null, or points to a flag that `act` sets if a server may have done the work though its reply
     // was lost. Then `act` isn't called again, for it could do the work to another file, too.
     const bool* replyLost = nullptr;
