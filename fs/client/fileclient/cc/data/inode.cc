@@ -196,6 +196,27 @@ bool Inode::HasHadBuffersSince(WriteStamp asked) const {
   return unwritten_ > 0 || asked < lastWritten_;
 }
 
+uint64_t Inode::OpenToAppend() {
+  Hold hold(sizeLock_);
+  // After a truncation the size is lower. But it doesn't count the appends that are under way.
+  if (appending_ == 0) appendedTo_ = std::min(appendedTo_, fattr_.fileSize);
+  return fattr_.fileSize;
+}
+
+uint64_t Inode::BeginAppend(uint64_t from, uint64_t length) {
+  Hold hold(sizeLock_);
+  ++appending_;
+  from = std::max(from, appendedTo_);
+  appendedTo_ = from + length;
+  return from;
+}
+
+void Inode::EndAppend(uint64_t from, uint64_t length, bool failed) {
+  Hold hold(sizeLock_);
+  --appending_;
+  if (failed && appendedTo_ == from + length) appendedTo_ = from;
+}
+
 bool Inode::HasPendingBuffers() const {
   Hold hold(iTab_->itabMtx_);
   return ref_ > 0 && HasUnwrittenBuffers();

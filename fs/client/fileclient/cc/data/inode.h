@@ -99,6 +99,15 @@ class Inode : public ListLink<Inode> {
   bool IsSizeUnsure() const;
   bool HasHadBuffersSince(WriteStamp asked) const;
 
+  // For streams that append: each goes on behind the bytes of all others. OpenToAppend answers the
+  // file's end, where a new stream begins. BeginAppend answers where the next `length` bytes go.
+  // That is `from`, the stream's position, or the end of the last append if it lies further on.
+  // Call EndAppend once the bytes count for the file's size, or have `failed`.
+
+  uint64_t OpenToAppend();
+  uint64_t BeginAppend(uint64_t from, uint64_t length);
+  void EndAppend(uint64_t from, uint64_t length, bool failed);
+
   // Buffered writes (write.cc). The caller has a reference or a pin.
 
   // Sends the buffers that start at or below `flushToPos`; 0 means all. With `wait` it returns once
@@ -191,6 +200,8 @@ class Inode : public ListLink<Inode> {
   // the size, even if they arrive later: the server may have answered them first.
   WriteStamp lastAsked_ = NoStamp;
   bool sizeIsUnsure_ = false;
+  uint32_t appending_ = 0;   // appends that are under way
+  uint64_t appendedTo_ = 0;  // the end of the last append, which may be one of these
 };
 
 }  // namespace vorl::fs

@@ -401,6 +401,40 @@ TEST_F(Stream, RecordsOfEightThreadsArriveOnce) {
   EXPECT_TRUE(got == expected);
 }
 
+TEST_F(Stream, AppendsThroughManyStreamsAllArrive) {
+  constexpr int Threads = 4, Each = 200, Size = 60;
+  Make(0);
+  OnThreads(Threads, [&](int thread) {
+    const TestFile kept(fs_, path_, O_WRONLY | O_APPEND);
+    const std::string record(Size, 'a' + thread);
+    for (int i = 0; i < Each; ++i) {
+      EXPECT_EQ(kept.Write(record), Size);
+      EXPECT_EQ(TestFile(fs_, path_, O_WRONLY | O_APPEND).Write(record), Size);
+    }
+  });
+  const std::string bytes = files_.Read(path_);
+  for (int i = 0; i < Threads; ++i) EXPECT_EQ(std::ranges::count(bytes, 'a' + i), 2 * Each * Size);
+}
+
+TEST_F(Stream, OnlyAppendsMoveWhereOthersAppend) {
+  Make(0);
+  const TestFile one(fs_, path_, O_WRONLY | O_APPEND), other(fs_, path_, O_WRONLY | O_APPEND);
+  EXPECT_EQ(one.Write("first,"), 6);
+  EXPECT_EQ(other.Write("second,"), 7);
+  EXPECT_EQ(one.Write("third"), 5);
+  hdfsSeek(fs_, one, 0);
+  EXPECT_EQ(one.Write("FIRST"), 5);
+  EXPECT_EQ(hdfsFlush(fs_, one), 0);
+  EXPECT_EQ(files_.Read(path_), "FIRST,second,third");
+
+  TestFile(fs_, path_, O_WRONLY);  // empties the file
+  const TestFile late(fs_, path_, O_WRONLY | O_APPEND);
+  EXPECT_EQ(hdfsPwrite(fs_, late, 3, "later", 5), 5);
+  EXPECT_EQ(late.Write("now"), 3);
+  EXPECT_EQ(hdfsFlush(fs_, late), 0);
+  EXPECT_EQ(files_.Read(path_), "nowlater");
+}
+
 // Several threads read and write through shared streams, and compare what they get with a model of
 // each file. A thread holds the file's lock for a whole step, so that file and model change
 // together. Read-ahead and write-behind go on in the background.
@@ -412,9 +446,11 @@ class Model : public HdfsTest {
   struct File {
     std::mutex mutex;
     std::string path, bytes;
+    uint64_t appendedTo = 0;
     struct Open {
       std::unique_ptr<TestFile> file;
       uint64_t position = 0;
+      bool appends = false;
     } streams[3];
   };
 
@@ -435,6 +471,8 @@ class Model : public HdfsTest {
     open->file = std::make_unique<TestFile>(fs_, file->path, O_RDWR | (truncate ? 0 : O_APPEND));
     if (truncate) file->bytes.clear();
     open->position = file->bytes.size();
+    open->appends = !truncate;
+    if (open->appends) file->appendedTo = std::min(file->appendedTo, file->bytes.size());
   }
 
   void Step(Random& random) {
@@ -474,12 +512,17 @@ class Model : public HdfsTest {
       got.resize(std::max(0, hdfsPread(fs_, *open.file, place, got.data(), length)));
       ASSERT_TRUE(got == slice(place)) << file.path << " at " << place;
     } else if (kind < 24 && open.position < MaxSize) {
+      if (open.appends) {
+        open.position = std::max(open.position, file.appendedTo);
+        file.appendedTo = open.position + length;
+      }
       ASSERT_EQ(open.file->Write(write(open.position)), static_cast<tSize>(length));
       open.position += length;
     } else if (kind < 28) {
       ASSERT_GT(hdfsPwrite(fs_, *open.file, place, write(place).data(), length), 0);
     } else if (kind < 36) {
       ASSERT_EQ(hdfsSeek(fs_, *open.file, open.position = place), 0);
+      open.appends = false;
     } else if (kind < 38) {
       ASSERT_EQ(hdfsFlush(fs_, *open.file), 0);
     } else {

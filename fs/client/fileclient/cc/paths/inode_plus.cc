@@ -60,7 +60,8 @@ int InodePlus::prepare(const StreamOptions& options) {
   if (options.truncate && inode_->Attrs().fileType == FTRegular) {
     if (const int err = truncateToZero()) return err;
   }
-  if (options.append) seek(inode_->fileSize());
+  appends_ = options.append;
+  if (appends_) curPos_ = inode_->OpenToAppend();
 
   const int numPages = options.direct ? 0 : options.mounted ? fuseCacheSize() : getCacheSize();
   if (numPages == 0 || !(io_type_ & INPUT_STREAM)) return 0;
@@ -132,6 +133,7 @@ uint64_t InodePlus::position() const {
 void InodePlus::seek(uint64_t position) {
   std::lock_guard<std::mutex> hold(streamMtx_);
   curPos_ = position;
+  appends_ = false;
 }
 
 // Whether a read or write may begin. If so, it is counted as in progress until EndCall.

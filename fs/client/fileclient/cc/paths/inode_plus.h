@@ -192,7 +192,8 @@ class InodePlus final : public ReadAheadStream {
   // A read at the stream's position holds this until it ends, also while it fills the cache. Lock
   // order: this one, the cache's lock, the inode's lock.
   mutable std::mutex streamMtx_;
-  uint64_t curPos_ = 0;  // guarded by streamMtx_, like the next four members
+  uint64_t curPos_ = 0;   // guarded by streamMtx_, like the next five members
+  bool appends_ = false;  // opened to append, and not moved by seek() since
   uint64_t lastReadEnd_ = 0;
   uint64_t announced_ = 0;   // sequential_ has been told of the pages up to here
   bool readsAhead_ = false;  // sequential_ has asked for windows since the reader's last jump

@@ -1,4 +1,4 @@
-// Files that can't be opened for want of memory.
+// Files that can't be opened or written for want of memory.
 
 #include "fs/client/fileclient/cc/core/client_testing.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
@@ -36,6 +36,22 @@ TEST(OpenMemory, AFailedCallLeavesNoFileOpen) {
     }
     EXPECT_EQ(err, 0) << c.what;
   }
+}
+
+// The first bytes of an append may have found memory, and the later ones none.
+TEST(OpenMemory, ARepeatedAppendGoesWhereTheFailedOneWent) {
+  ClientRig rig;
+  rig.cluster_.files().MakeFile("/file", "text", {.mode = 0666});
+  const StreamOptions options = {.type = OUTPUT_STREAM, .append = true};
+  const auto stream = open(rig.client_.get(), "/file", nullptr, &options);
+  const std::string bytes(100'000, 'x');
+  const auto append = [&] {
+    const int64_t wrote = stream->write(/*pwrite=*/false, bytes.data(), 0, bytes.size());
+    return wrote < 0 ? static_cast<int>(-wrote) : 0;
+  };
+  IN_SCARCITY(append());
+  EXPECT_EQ(stream->closeFile(/*flush=*/true), 0);
+  EXPECT_TRUE(rig.cluster_.files().Read("/file") == "text" + bytes);
 }
 
 }  // namespace

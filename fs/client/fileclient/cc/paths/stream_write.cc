@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/data/page_cache.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -30,22 +31,21 @@ int64_t InodePlus::WriteRange(bool pwrite, uint64_t start, uint32_t len, Send se
   const Call call(this);
   if (!call) return -EBADF;
   if (len == 0) return 0;
+  bool appends = false;
   if (!pwrite) {
     // Move the position before the bytes are written. So each of several threads has its own range,
     // and needn't wait until the others have written.
     std::lock_guard<std::mutex> hold(streamMtx_);
-    start = curPos_;
-    if (Fits(start, len)) curPos_ += len;
+    appends = appends_;
+    start = appends ? inode_->BeginAppend(curPos_, len) : curPos_;
+    if (Fits(start, len)) curPos_ = start + len;
   }
-  if (!Fits(start, len)) return -EINVAL;
-
-  if (pageCache_ && !skipCache_) invalidateCachePages(start, start + len - 1);
-  int64_t result;
-  try {
-    result = send(start);
-  } catch (const std::bad_alloc&) {
-    result = -ENOMEM;
+  int64_t result = -EINVAL;
+  if (Fits(start, len)) {
+    if (pageCache_ && !skipCache_) invalidateCachePages(start, start + len - 1);
+    if (const int err = CodeOf([&] { return result = send(start), 0; })) result = -err;
   }
+  if (appends) inode_->EndAppend(start, len, /*failed=*/result < 0);
   if (result < 0 && !pwrite) {
     std::lock_guard<std::mutex> hold(streamMtx_);
     if (curPos_ == start + len) curPos_ = start;
