@@ -351,6 +351,16 @@ TEST_F(OpenFiles, ATruncationCountsOnceTheServerHasAgreed) {
   EXPECT_EQ(inode->changes().minSeen, 1u);
 }
 
+TEST_F(OpenFiles, AFailedAppendGivesBackItsPlaceUnlessOthersHaveAppendedSince) {
+  Inode* const inode = Open({1, 100, 1});
+  EXPECT_EQ(inode->BeginAppend(0, 10), 0u);
+  EXPECT_EQ(inode->BeginAppend(0, 5), 10u);
+  inode->EndAppend(0, 10, /*failed=*/true);
+  EXPECT_EQ(inode->BeginAppend(0, 10), 15u);
+  inode->EndAppend(15, 10, /*failed=*/true);
+  EXPECT_EQ(inode->BeginAppend(0, 1), 15u);
+}
+
 TEST_F(OpenFiles, TheLastCloseRemovesTheRightName) {
   const std::string longName(250, 'n');
   const struct {
