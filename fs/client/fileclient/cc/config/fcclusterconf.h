@@ -25,7 +25,8 @@ struct FCClusterConfEntry : ClusterConfEntry {
   std::atomic<bool> resolved_{false};  // the resolver was asked for the addresses of all its hosts
 
   std::atomic<ClusterClient*> client_{nullptr};  // null before the first connect
-  // On which side of the cluster's network its latest client was: an IPType, or 0 before the first.
+  // On which side of the cluster's network this process is, as the addresses in vec_ told the
+  // latest client: an IPType, or 0 if they told none.
   std::atomic<int> clientClass_{0};
   // Held while client_ is made. That takes as long as the cluster doesn't answer.
   std::mutex clusterClientCreateMutex;

@@ -690,6 +690,21 @@ TEST(CidCache, OnlyAClientInsideTheNetworkPrefersItsOwnHost) {
   ccp = nullptr;
 }
 
+TEST(CidCache, ANewClientAlsoUsesTheSideWhereAServerHasAnswered) {
+  StandinRig rig;
+  rig.cluster_.installRoot().Write("conf/vorl-clusters.conf", "standin 10.0.0.1:7222\n");
+  FCClusterConfParser table;
+  ccp = &table;
+  rada::ContainerRootLookupResponse reply;
+  reply.add_externalipports()->add_hosts(0x0a000001);
+  reply.mutable_externalipports(0)->set_port(7222);
+  LocatingClient before("standin"), after("standin");
+  ASSERT_EQ(EXTERNAL_ONLY, before.cidCache_.rada().TakeRadas(reply));
+  rig.Connect(&after);
+  EXPECT_EQ(INTERNAL_EXTERNAL_BOTH, after.cidCache_.rada().getIPType());
+  ccp = nullptr;
+}
+
 TEST(CidCache, TakesOverWhatACallerHasLearnt) {
   constexpr uint32_t Cid = 4711;  // the location service doesn't know it
   Rig rig;

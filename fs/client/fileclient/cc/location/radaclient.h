@@ -104,12 +104,13 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
         policy, request, reply, [reply] { return reply->status(); }, attempted);
   }
 
-  // Takes over the servers that a reply lists, if any. Answers what getIPType answers from now on.
-  IPType TakeRadas(const rada::ContainerRootLookupResponse& reply);
+  // Takes over the servers that a reply lists, if any. `answered` is the server that has sent the
+  // reply, as RpcBinding::GetPeer names it, or 0. Answers what getIPType answers from now on.
+  IPType TakeRadas(const rada::ContainerRootLookupResponse& reply, uint64_t answered = 0);
 
   // The client's class: on which side of the cluster's network it is. So these are the addresses
   // that it wants when it asks for servers.
-  IPType getIPType() const { return clientClass_; }
+  IPType getIPType() const { return static_cast<IPType>(clientClass_.load()); }
 
   // Whether requests are repeated without end.
   bool isHardMount() const { return hardMount_; }
@@ -152,12 +153,15 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   using Radas = RadaList::Radas;
   void SetUnreachableRadas(Radas* radas);
   void ShareSuspects(Radas suspects) const;
-  IPType GetClientClass(const rada::ContainerRootLookupResponse& reply, uint64_t newRada = 0) const;
-  int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass,
-                 uint64_t newRada) const;
-  // With `onlyNews`, keeps the list as it is if the reply names no server that it lacks. Answers
-  // whether the reply names one.
-  bool ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, bool onlyNews = false);
+  int GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
+  int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
+  RpcBinding* GetBindingTo(const IPPort& rada) const;
+  bool Lists(const google::protobuf::RepeatedPtrField<IPPort>& radas, uint64_t server) const;
+  // Does the same as TakeRadas, but leaves the clusters file out of account. With `onlyNews`, keeps
+  // the list as it is if the reply names no server that it lacks. Answers whether the reply names
+  // one.
+  bool ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, uint64_t answered,
+                      bool onlyNews = false);
 
   // These look for new servers.
   bool StartSearch(bool allFailed, Progress* progress);
@@ -185,7 +189,7 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   Radas hinted_;  // the servers in the hint: tried last, so this client may not have asked them
   bool uselessHint_ = false;  // the hint named all servers, so it was ignored
 
-  std::atomic<IPType> clientClass_{INTERNAL_ONLY};
+  std::atomic<int> clientClass_{INTERNAL_ONLY};  // an IPType
 
   std::atomic<uint32_t> radaConfLastCheckedTime_{0};
   std::atomic<int> numFinds_{0};  // how many searches have added new servers to radas_

@@ -49,9 +49,7 @@ void RadaClient::Init(int count, const uint64_t* radaIps) {
   // The table keeps the hosts that the clusters file had at first. If all of them have been
   // replaced since, only earlier clients tell on which side of the network this one is.
   const FCClusterConfEntry* const cluster = FindCluster(clusterName_);
-  if (const int known = cluster ? cluster->clientClass_.load() : 0) {
-    clientClass_ = static_cast<IPType>(known);
-  }
+  if (const int known = cluster ? cluster->clientClass_.load() : 0) clientClass_ = known;
   Radas radas;
   for (int i = 0; i < std::min<int>(count, RadaList::RadaTabSz); ++i) {
     radas.push_back(GetBindingTo({static_cast<uint32_t>(radaIps[i] >> 32)}, radaIps[i]));
@@ -99,32 +97,34 @@ void RadaClient::ShareSuspects(Radas suspects) const {
   PersistUnreachableRadas(unreachableRadaDir_, clusterName_, peers);
 }
 
-IPType RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply) {
-  clientClass_ = GetClientClass(reply);
-  if (FCClusterConfEntry* const cluster = FindCluster(clusterName_)) {
-    cluster->clientClass_ = clientClass_;
+IPType RadaClient::TakeRadas(const rada::ContainerRootLookupResponse& reply, uint64_t answered) {
+  if (const int known = GetClientClass(reply)) {
+    clientClass_ = known;
+    // Later clients take this over, but not the side where `answered` is. By then the cluster may
+    // have moved again.
+    if (FCClusterConfEntry* const cluster = FindCluster(clusterName_)) {
+      cluster->clientClass_ = known;
+    }
   }
-  ProcessRADAIPs(reply);
-  return clientClass_;
+  ProcessRADAIPs(reply, answered);
+  return getIPType();
 }
 
 // The clusters file has the servers' addresses as this host sees them. So the client is inside if
-// the file has internal ones, and outside if it has external ones. If it has none of them, the
-// client stays where it was. The table may lack `newRada`, which is in the file now.
-IPType RadaClient::GetClientClass(const rada::ContainerRootLookupResponse& reply,
-                                  uint64_t newRada) const {
-  const int clientClass = FindInConf(reply.ipports(), INTERNAL_ONLY, newRada) |
-                          FindInConf(reply.externalipports(), EXTERNAL_ONLY, newRada);
-  return clientClass ? static_cast<IPType>(clientClass) : clientClass_.load();
+// the file has internal ones, and outside if it has external ones. Answers 0 if it has none of
+// them.
+int RadaClient::GetClientClass(const rada::ContainerRootLookupResponse& reply) const {
+  return FindInConf(reply.ipports(), INTERNAL_ONLY) |
+         FindInConf(reply.externalipports(), EXTERNAL_ONLY);
 }
 
-int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass,
-                           uint64_t newRada) const {
+int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas,
+                           int clientClass) const {
   FCClusterConfParser* const conf = ccp;
+  if (!conf) return 0;
   for (const IPPort& rada : radas) {
     for (const uint32_t ip : rada.hosts()) {
-      const bool isKnown = conf && conf->ClusterContainsIP(clusterName_.c_str(), ip, rada.port());
-      if (!isKnown && (uint64_t{ip} << 32 | rada.port()) != newRada) continue;
+      if (!conf->ClusterContainsIP(clusterName_.c_str(), ip, rada.port())) continue;
       GTRACE(Cidcache, INFO, "%s (%s): %u: %d ", clusterName_,
              clientClass == INTERNAL_ONLY ? "internal" : "external", ip, rada.port());
       return clientClass;
@@ -133,7 +133,27 @@ int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& rad
   return 0;
 }
 
-bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, bool onlyNews) {
+RpcBinding* RadaClient::GetBindingTo(const IPPort& rada) const {
+  return GetBindingTo({rada.hosts().begin(), rada.hosts().end()}, rada.port());
+}
+
+// Whether `server`, as RpcBinding::GetPeer names it, is one of these. It may have several
+// addresses, and be named by another one than the list has.
+bool RadaClient::Lists(const google::protobuf::RepeatedPtrField<IPPort>& radas,
+                       uint64_t server) const {
+  const auto end = radas.begin() + std::min<int>(radas.size(), RadaList::RadaTabSz);
+  return std::any_of(radas.begin(), end, [&](const IPPort& rada) {
+    return !rada.hosts().empty() && GetBindingTo(rada)->GetPeer() == server;
+  });
+}
+
+bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, uint64_t answered,
+                                bool onlyNews) {
+  // The cluster may have moved to the other side of the network. It may also move back, so the
+  // client keeps the side that it knows.
+  if (Lists(reply.ipports(), answered)) clientClass_ |= INTERNAL_ONLY;
+  if (Lists(reply.externalipports(), answered)) clientClass_ |= EXTERNAL_ONLY;
+
   const Radas known = radas_.radas();
   bool isNews = false;
   Radas active, unreachable;
@@ -143,8 +163,7 @@ bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
     for (int i = 0; i < radas.size(); ++i) {
       if (radas[i].hosts().empty()) continue;
       if (active.size() + unreachable.size() == RadaList::RadaTabSz) break;
-      RpcBinding* const rada =
-          GetBindingTo({radas[i].hosts().begin(), radas[i].hosts().end()}, radas[i].port());
+      RpcBinding* const rada = GetBindingTo(radas[i]);
       if (!RadaList::Has(active, rada) && !RadaList::Has(unreachable, rada)) {
         (i < numActive ? active : unreachable).push_back(rada);
         isNews |= !RadaList::Has(known, rada);
@@ -241,7 +260,7 @@ bool RadaClient::FindRadas(bool allFailed, RpcBinding* answered) {
   rada::ContainerRootLookupResponse reply;
   const bool isTold = answered && AskForRadas(answered, &reply) == 0 && reply.status() == 0 &&
                       reply.ipports_size() > 0;
-  if (isTold && ProcessRADAIPs(reply, /*onlyNews=*/true)) return true;
+  if (isTold && ProcessRADAIPs(reply, answered->GetPeer(), /*onlyNews=*/true)) return true;
   return !isModified && (!isTold || Clock::Get().SteadyMillis() > fileCountsUntilMillis_) &&
          rereadRadaInfo();
 }
@@ -283,9 +302,7 @@ bool RadaClient::rereadRadaInfo() {
              "ContainerLookup Failed, error %s(%lld), RADA: %lld.%lld.%lld.%lld:%lld",
              STRERROR(reply.status()), reply.status(), PEER_ARGS(peer));
     } else if (reply.ipports_size() > 0) {
-      // If this server's address is one of the other side, the client reaches that side, too.
-      clientClass_ = static_cast<IPType>(clientClass_ | GetClientClass(reply, peer));
-      ProcessRADAIPs(reply);
+      ProcessRADAIPs(reply, peer);
       GTRACE(Cidcache, DEBUG, "Updated RADAs info for the cluster %s", clusterName_);
       break;
     }

@@ -465,20 +465,26 @@ TEST_F(RadaListTest, TakesOverWhomTheServersName) {
   EXPECT_THAT(Ask(&client_, Plain), testing::AnyOf("B = 0", "C = 0"));
 }
 
+// Each row is a new client of one program.
 TEST_F(RadaListTest, KnowsFromWhereItSeesTheCluster) {
   WriteConf("one 10.0.0.1:7222 192.168.0.1:7222");
   FCClusterConfParser table;
   ccp = &table;
+  constexpr uint32_t In = 0x0a000001, Out = 0xc0a80001;  // the next addresses aren't in the file
   const struct {
-    uint32_t internal, external;
+    const char* what;
+    uint32_t internal, external, answered;
     int clientClass;
   } kCases[] = {
-      {0x0a000002, 0xc0a80002, INTERNAL_ONLY},
-      {0x0a000001, 0xc0a80001, INTERNAL_EXTERNAL_BOTH},
-      {0x0a000001, 0xc0a80002, INTERNAL_ONLY},
-      {0x0a000002, 0xc0a80001, EXTERNAL_ONLY},
-      // Neither address is known, so the client stays outside.
-      {0x0a000002, 0xc0a80002, EXTERNAL_ONLY},
+      {"nothing tells", In + 1, Out + 1, Out + 2, INTERNAL_ONLY},
+      {"only the server that answers tells", In + 1, Out + 1, Out + 1, INTERNAL_EXTERNAL_BOTH},
+      {"inside", In, Out + 1, In, INTERNAL_ONLY},
+      {"all hosts were replaced", In + 1, Out + 1, In + 1, INTERNAL_ONLY},
+      {"the file has both addresses", In, Out, In, INTERNAL_EXTERNAL_BOTH},
+      {"outside", In + 1, Out, Out, EXTERNAL_ONLY},
+      {"the external addresses were shut off", In + 1, Out, In + 1, INTERNAL_EXTERNAL_BOTH},
+      {"new hosts answer only inside", In + 1, Out + 1, In + 1, INTERNAL_EXTERNAL_BOTH},
+      {"newer hosts answer outside again", In + 2, Out + 2, Out + 2, EXTERNAL_ONLY},
   };
   for (const auto& c : kCases) {
     ContainerRootLookupResponse reply;
@@ -486,7 +492,9 @@ TEST_F(RadaListTest, KnowsFromWhereItSeesTheCluster) {
     reply.mutable_ipports(0)->set_port(7222);
     reply.add_externalipports()->add_hosts(c.external);
     reply.mutable_externalipports(0)->set_port(7222);
-    EXPECT_EQ(client_.TakeRadas(reply), c.clientClass);
+    RadaClient& client = NewClient();
+    client.Init(0, nullptr);
+    EXPECT_EQ(client.TakeRadas(reply, uint64_t{c.answered} << 32 | 7222), c.clientClass) << c.what;
   }
   ccp = nullptr;
 }
@@ -529,20 +537,38 @@ TEST_F(RadaListTest, ANewClientOutsideFindsAClusterThatHasMoved) {
 }
 
 TEST_F(RadaListTest, AClusterMayMoveToTheOtherSide) {
-  WriteConf("one" + Address(0));
-  FCClusterConfParser table;
-  ccp = &table;
-  List(0, reply_.mutable_externalipports());
-  EXPECT_EQ(client_.TakeRadas(reply_), EXTERNAL_ONLY);
+  const std::string port = Address(1).substr(Address(1).find(':'));
+  const struct {
+    const char* what;
+    int start;          // the server that the new client knows
+    std::string hosts;  // in the new clusters file, if there is one
+    const char* road;
+  } kCases[] = {
+      {"a new host has an old address, too", 0, " 127.0.0.0;127.0.0.1" + port,
+       "A 1 A 1 A 1 (B )?C = 0"},
+      {"a new host stands in the clusters file", 0, Address(1), "A 1 A 1 A 1 (B )?C = 0"},
+      {"only a new host knows the master", 1, "", "B B B (B )?C = 0"},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    WriteConf("one" + Address(0));
+    FCClusterConfParser table;
+    ccp = &table;
+    reply_.Clear();
+    List(0, reply_.mutable_externalipports());
+    EXPECT_EQ(NewClient().TakeRadas(reply_), EXTERNAL_ONLY);
 
-  WriteConf("one" + Address(1));
-  Play({{Silent}, {EROFS}, {0}});
-  reply_.Clear();
-  for (const int node : {1, 2}) List(node, reply_.mutable_ipports());
-  RadaClient& client = NewClient();
-  Connect(&client, 1);
-  EXPECT_THAT(Ask(&client, Plain), testing::MatchesRegex("A 1 A 1 A 1 (B )?C = 0"));
-  ccp = nullptr;
+    if (!c.hosts.empty()) WriteConf("one" + c.hosts);
+    Play({{Silent}, {EROFS}, {0}});
+    reply_.Clear();
+    for (const int node : {1, 2}) List(node, reply_.mutable_ipports());
+    RadaClient& client = NewClient();
+    const uint64_t rada = Localhost << 32 | nodes_[c.start].port();
+    client.Init(1, &rada);
+    EXPECT_THAT(Ask(&client, Plain), testing::MatchesRegex(c.road));
+    EXPECT_EQ(client.getIPType(), INTERNAL_EXTERNAL_BOTH) << "the cluster may move back";
+    ccp = nullptr;
+  }
 }
 
 TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
@@ -558,6 +584,7 @@ TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
   ManualClock::ForGood().Advance(600'000);
   EXPECT_EQ(Ask(&client_, Plain), "A = 0") << "too early";
   List(1, reply_.mutable_ipports());
+  List(2, reply_.mutable_externalipports());  // which is of no use inside the network
   ManualClock::ForGood().Advance(1'000);
   EXPECT_EQ(Ask(&client_, Plain), "B = 0");
 

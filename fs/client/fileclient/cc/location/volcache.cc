@@ -159,8 +159,10 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
       .movesOnAtOnce = true,
   };
   rada::ContainerRootLookupResponse reply;
+  uint64_t answered = 0;
   const int err =
       cidCache_->rada().MakeRADARpcCall(policy, request, &reply, [&](const RadaAttempt& attempt) {
+        answered = attempt.rada;
         LogAttempt(key.volname, vtype, key.wantMirror, cidCache_->isHardMount(), attempt);
       });
   // ESRCH: there is no master yet. There will be one, so the volume is worth another try.
@@ -168,7 +170,7 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
 
   // Do this first of all: it decides which addresses of servers the client can use.
   if (needRadaInfo && reply.ipports_size() > 0) {
-    const int clientClass = cidCache_->rada().TakeRadas(reply);
+    const int clientClass = cidCache_->rada().TakeRadas(reply, answered);
     GTRACE(Cidcache, INFO, "Setting client class, flags are %d", clientClass);
   }
   if (reply.has_clienttopo()) cidCache_->setMyTopology(reply.clienttopo());
