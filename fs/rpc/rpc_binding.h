@@ -65,6 +65,7 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   // low bits; this is how log lines name the binding.
   uint32_t LowestPeerIp();
   uint64_t GetPeer() { return uint64_t{LowestPeerIp()} << 32 | port_; }
+  bool HasIp(uint32_t ip) const;
 
   // The time-out of calls that start from now on, in seconds. For calls that have to connect first,
   // connectTimeoutMillis_ counts instead, unless it is 0.
@@ -139,7 +140,6 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   RpcBinding() = default;
   ~RpcBinding();
 
-  bool HasIp(uint32_t ip) const;
   ConnectState connectState() const { return connectState_; }
   uint32_t epoch() const { return epoch_; }
   // Whether calls on this binding go to a server that this process has chosen, and not back to a

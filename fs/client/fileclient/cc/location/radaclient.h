@@ -155,7 +155,6 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   void ShareSuspects(Radas suspects) const;
   int GetClientClass(const rada::ContainerRootLookupResponse& reply) const;
   int FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& radas, int clientClass) const;
-  RpcBinding* GetBindingTo(const IPPort& rada) const;
   bool Lists(const google::protobuf::RepeatedPtrField<IPPort>& radas, uint64_t server) const;
   // Does the same as TakeRadas, but leaves the clusters file out of account. With `onlyNews`, keeps
   // the list as it is if the reply names no server that it lacks. Answers whether the reply names

@@ -133,17 +133,19 @@ int RadaClient::FindInConf(const google::protobuf::RepeatedPtrField<IPPort>& rad
   return 0;
 }
 
-RpcBinding* RadaClient::GetBindingTo(const IPPort& rada) const {
-  return GetBindingTo({rada.hosts().begin(), rada.hosts().end()}, rada.port());
-}
-
 // Whether `server`, as RpcBinding::GetPeer names it, is one of these. It may have several
 // addresses, and be named by another one than the list has.
+//
+// This makes no bindings for the list. Else a search would take the binding to the other side's
+// address of a known server for a new server, and ask it.
 bool RadaClient::Lists(const google::protobuf::RepeatedPtrField<IPPort>& radas,
                        uint64_t server) const {
-  const auto end = radas.begin() + std::min<int>(radas.size(), RadaList::RadaTabSz);
-  return std::any_of(radas.begin(), end, [&](const IPPort& rada) {
-    return !rada.hosts().empty() && GetBindingTo(rada)->GetPeer() == server;
+  if (server == 0) return false;
+  const RpcBinding* const binding = GetBindingTo({static_cast<uint32_t>(server >> 32)}, server);
+  return std::any_of(radas.begin(), radas.end(), [&](const IPPort& rada) {
+    return rada.port() == binding->port_ &&
+           std::any_of(rada.hosts().begin(), rada.hosts().end(),
+                       [&](uint32_t ip) { return binding->HasIp(ip); });
   });
 }
 
@@ -163,7 +165,8 @@ bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, 
     for (int i = 0; i < radas.size(); ++i) {
       if (radas[i].hosts().empty()) continue;
       if (active.size() + unreachable.size() == RadaList::RadaTabSz) break;
-      RpcBinding* const rada = GetBindingTo(radas[i]);
+      RpcBinding* const rada =
+          GetBindingTo({radas[i].hosts().begin(), radas[i].hosts().end()}, radas[i].port());
       if (!RadaList::Has(active, rada) && !RadaList::Has(unreachable, rada)) {
         (i < numActive ? active : unreachable).push_back(rada);
         isNews |= !RadaList::Has(known, rada);

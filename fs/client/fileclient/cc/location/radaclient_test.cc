@@ -571,6 +571,24 @@ TEST_F(RadaListTest, AClusterMayMoveToTheOtherSide) {
   }
 }
 
+// The clusters file may name a host by both addresses later on. Inside the network, the external
+// one may lead nowhere.
+TEST_F(RadaListTest, AClientInsideAsksNoExternalAddress) {
+  standin::Node outside({.addresses = {"127.0.0.9"}, .port = nodes_[0].port()});
+  WriteConf("one" + Address(0));
+  Connect(&client_, 1);
+  List(0, reply_.mutable_ipports());
+  List(0, reply_.mutable_externalipports());
+  reply_.mutable_externalipports(0)->set_hosts(0, 0x7f000009);
+  EXPECT_EQ(client_.TakeRadas(reply_, Localhost << 32 | nodes_[0].port()), INTERNAL_ONLY);
+
+  WriteConf("one 127.0.0.9;" + Address(0).substr(1));
+  ManualClock::ForGood().Advance(601'000);
+  Play({{0}});
+  EXPECT_EQ(Ask(&client_, Plain), "A = 0");
+  EXPECT_EQ(outside.Calls(RadaProgramId, ContainerRootLookupProc), 0);
+}
+
 TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
   WriteConf("one" + Address(0));
   EXPECT_EQ(Ask(&client_, Plain), "= 32") << "who starts without servers does so on purpose";
