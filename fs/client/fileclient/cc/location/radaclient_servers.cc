@@ -152,9 +152,14 @@ bool RadaClient::Lists(const google::protobuf::RepeatedPtrField<IPPort>& radas,
 bool RadaClient::ProcessRADAIPs(const rada::ContainerRootLookupResponse& reply, uint64_t answered,
                                 bool onlyNews) {
   // The cluster may have moved to the other side of the network. It may also move back, so the
-  // client keeps the side that it knows.
-  if (Lists(reply.ipports(), answered)) clientClass_ |= INTERNAL_ONLY;
-  if (Lists(reply.externalipports(), answered)) clientClass_ |= EXTERNAL_ONLY;
+  // client keeps the side that it knows. If the clusters file names a host by the addresses of both
+  // sides, nobody knows which one has answered. Then it counts as the internal one: a client inside
+  // mustn't wait for external addresses that lead nowhere.
+  if (Lists(reply.ipports(), answered)) {
+    clientClass_ |= INTERNAL_ONLY;
+  } else if (Lists(reply.externalipports(), answered)) {
+    clientClass_ |= EXTERNAL_ONLY;
+  }
 
   const Radas known = radas_.radas();
   bool isNews = false;

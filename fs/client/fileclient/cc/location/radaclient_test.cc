@@ -587,6 +587,14 @@ TEST_F(RadaListTest, AClientInsideAsksNoExternalAddress) {
   Play({{0}});
   EXPECT_EQ(Ask(&client_, Plain), "A = 0");
   EXPECT_EQ(outside.Calls(RadaProgramId, ContainerRootLookupProc), 0);
+
+  WriteConf("one 127.0.0.9;" + Address(1).substr(1));
+  for (auto* radas : {reply_.mutable_ipports(), reply_.mutable_externalipports()}) {
+    radas->Mutable(0)->set_port(nodes_[1].port());
+  }
+  Play({{Silent}, {0}});
+  EXPECT_THAT(Ask(&client_, Plain), testing::EndsWith("B = 0"));
+  EXPECT_EQ(client_.getIPType(), INTERNAL_ONLY) << "the new host also answers inside";
 }
 
 TEST_F(RadaListTest, FindsNewServersInTheClustersFile) {
