@@ -3,6 +3,7 @@
 #include "fs/client/quibra/cc/listener/group.h"
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <future>
 
@@ -309,6 +310,22 @@ TEST_F(Groups, WhatWaitsToBeRevokedBringsNothingAndIsInNobodysWay) {
   EXPECT_EQ(3, Calls(Streams, ListenerSubscriptionProc));
   Append(0, 1);
   EXPECT_EQ("2", a.Next());
+}
+
+TEST_F(Groups, TheServerHearsOnlyOfTheLastOfManyChanges) {
+  Append(0, 1);
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  HoldUpRequestsOf(a);
+  const int before = Calls(Streams, ListenerSubscriptionProc);
+  const size_t memory = mallinfo2().uordblks;
+  for (int i = 0; i < 10'000; ++i) ASSERT_EQ(0, a.Subscribe({topic_}));
+  EXPECT_LT(mallinfo2().uordblks, memory + 1'000'000);
+  MetaServer().EndDelays();
+  EXPECT_EQ("0", a.Next());
+  EXPECT_TRUE(a.WasTold("+01-01+01"));
+  EXPECT_EQ(before + 2, Calls(Streams, ListenerSubscriptionProc));
 }
 
 TEST_F(Groups, UnsubscribingRevokesBeforeTheServerHandsOn) {

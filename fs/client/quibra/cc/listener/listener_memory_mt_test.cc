@@ -7,6 +7,7 @@
 #include "fs/client/quibra/cc/listener/commit.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/common/replaced_new_testing.h"
+#include "testing/cluster/stream_groups.h"
 
 namespace {
 
@@ -61,6 +62,30 @@ TEST_F(ListenerMemory, EachPartitionIsAssignedOnce) {
     only = nth;
     ASSERT_EQ(0, consumer.Subscribe({topic_}));
     ASSERT_TRUE(Eventually([&] { return numHeld == Partitions; })) << nth << ": " << numHeld;
+  }
+  only = 0;
+}
+
+TEST_F(ListenerMemory, EveryUnsubscriptionReachesTheServer) {
+  AddStream();
+  const std::vector<std::string> names = {"a", "b", "c", "d", "e", "f", "g", "h"};
+  std::vector<std::string> topics;
+  for (const std::string& name : names) {
+    streams_.AddTopic(fid_, name, 1);
+    topics.push_back(Topic(name));
+  }
+  for (uint64_t nth = 1; allocations >= only; ++nth) {
+    const std::string group = "g" + std::to_string(nth);
+    const auto isFree = [&](const std::string& name) {
+      return streams_.groups().Owners(fid_, group, name).empty();
+    };
+    TestConsumer consumer({{"group.id", group}});
+    ASSERT_EQ(0, consumer.Subscribe(topics));
+    ASSERT_TRUE(Eventually([&] { return consumer.Assignment().size() == topics.size(); }));
+    allocations = 0;
+    only = nth;
+    ASSERT_EQ(0, streams_consumer_unsubscribe(consumer));
+    ASSERT_TRUE(Eventually([&] { return std::all_of(names.begin(), names.end(), isFree); })) << nth;
   }
   only = 0;
 }

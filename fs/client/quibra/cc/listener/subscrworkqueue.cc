@@ -53,6 +53,18 @@ void Group::EnqueueSubscriptionWorkItemLocked(SubscriptionWorkItemType type,
       return item.type == type && (type == FULL_DISCOVERY || item.topicList.empty());
     });
   }
+  // The program may change its subscription faster than the server answers, or while a callback
+  // takes long. The server needn't hear of the changes in between.
+  const auto wasNeverAskedFor = [&queue](const TopicRef& topic) {
+    const auto member = queue.topics.find(topic->topicName_);
+    return topic->dropped_ && (member == queue.topics.end() || member->second.topic != topic);
+  };
+  std::erase_if(queue.waiting, [&](const SubscrWorkItem& item) {
+    const std::vector<TopicRef>& left = item.topicList;
+    if (left.empty() || !std::all_of(left.begin(), left.end(), wasNeverAskedFor)) return false;
+    if (item.isSubscribes) listener_->subscriptions().EndSubscribeLocked();
+    return true;
+  });
   GTRACE(StreamsListener, DEBUG, "Created wi with %d topics. type %d", topics.size(), int{type});
   if (!queue.workInProgress) listener_->RunOnPool([this, stream] { RunQueue(stream); });
   queue.workInProgress = true;
@@ -150,9 +162,9 @@ int Group::Subscribe(Stream* stream, const SubscrWorkItem& item) {
   for (const TopicRef& topic : item.topicList) {
     if (topic->dropped_) continue;
     request.add_subscriptiontopics(topic->topicName_);
-    queue.leaving.erase(topic->topicName_);
     Membership& member = queue.topics[topic->topicName_];
     if (member.topic != topic) member = {.topic = topic, .askedAt = sentAt};
+    queue.leaving.erase(topic->topicName_);
   }
   if (request.subscriptiontopics().empty()) return 0;
   request.set_listenerid(listener_->listenerIdLocked());
