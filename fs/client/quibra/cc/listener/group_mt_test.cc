@@ -328,6 +328,39 @@ TEST_F(Groups, TheServerHearsOnlyOfTheLastOfManyChanges) {
   EXPECT_EQ(before + 2, Calls(Streams, ListenerSubscriptionProc));
 }
 
+// Otherwise the server would give a partition to others before its revoke callback has committed.
+TEST_F(Groups, ALossThatAnUnsubscriptionOvertakesIsNotAcknowledged) {
+  streams_.AddTopic(fid_, "u", 1);
+  Member a("a");
+  std::promise<void> begun, end;
+  std::atomic<int> calls = 0;
+  a.onRevoke = [&](auto) {
+    if (calls++) return;
+    begun.set_value();
+    end.get_future().wait();
+  };
+  ASSERT_EQ(0, a.Subscribe({topic_, Topic("u")}));
+  ASSERT_TRUE(a.Has(3));
+  Forge<HeartbeatResponse>(Streams, ListenerHeartbeatProc,
+                           [tablet = MetaTablet()](HeartbeatResponse* reply) {
+                             reply->Clear();
+                             reply->set_status(0);
+                             SubscriptionResponse* const news = reply->add_perstreamsubscrresp();
+                             tablet.CopyTo(news->mutable_fid());
+                             for (const char* topic : {"t", "u"}) {
+                               TopicSubscription* const lost = news->add_subscriptions();
+                               lost->set_topic(topic);
+                               lost->set_error(ENOENT);
+                             }
+                           });
+  begun.get_future().wait();
+  const int acknowledged = Calls(Streams, ListenerSubscrUpdateAckProc);
+  ASSERT_EQ(0, streams_consumer_unsubscribe(a));
+  end.set_value();
+  EXPECT_TRUE(OwnersBecome(""));
+  EXPECT_EQ(acknowledged, Calls(Streams, ListenerSubscrUpdateAckProc));
+}
+
 TEST_F(Groups, UnsubscribingRevokesBeforeTheServerHandsOn) {
   Member a("a");
   a.onRevoke = [&](auto tps) {

@@ -130,6 +130,58 @@ TEST_F(Closing, RebalanceCallbacksMayCallBack) {
   EXPECT_EQ(2, calls);
 }
 
+// The program has one lock, for its calls and for what its callbacks note.
+TEST_F(Closing, OnlyAMembersSubscriptionsDontWaitForARebalanceCallback) {
+  AddTopic(1);
+  streams_.AddTopic(fid_, "u", 2);
+  const struct {
+    const char *group, *then;
+    bool waits;
+    const char* events;
+  } cases[] = {
+      {"g", "unsubscribe", false, "+1"}, {"g", "subscribe", false, "+1-1+2"},
+      {"g", "assign", true, "+1"},       {"", "unsubscribe", true, "+1-1"},
+      {"", "subscribe", true, "+1-1+2"}, {"", "assign", true, "+1-1"},
+  };
+  for (const auto& [group, then, waits, expected] : cases) {
+    SCOPED_TRACE(testing::Message() << "group \"" << group << "\", " << then);
+    TestConsumer consumer({{"group.id", group}});
+    std::mutex program;
+    std::string events;
+    std::atomic<int> numInCallbacks = 0;
+    const auto note = [&](char sign, auto tps) {
+      EXPECT_EQ(1, ++numInCallbacks);
+      std::lock_guard<std::mutex> hold(program);
+      events += sign + std::to_string(tps.size());
+      --numInCallbacks;
+    };
+    consumer.onAssign = std::bind_front(note, '+');
+    consumer.onRevoke = std::bind_front(note, '-');
+
+    std::unique_lock<std::mutex> lock(program);
+    auto first = std::async(std::launch::async, [&] { return consumer.Subscribe({topic_}); });
+    ASSERT_TRUE(Eventually([&] { return numInCallbacks == 1; }));
+    auto change = std::async(std::launch::async, [&, then = *then] {
+      const int err = streams_consumer_unsubscribe(consumer);
+      return err           ? err
+             : then == 's' ? consumer.Subscribe({Topic("u")})
+             : then == 'a' ? consumer.Assign(Topic("u"), {0, 1})
+                           : 0;
+    });
+    const auto patience = std::chrono::milliseconds(waits ? 1200 : 10'000);
+    EXPECT_EQ(waits, change.wait_for(patience) == std::future_status::timeout);
+    lock.unlock();
+    EXPECT_EQ(0, change.get());
+    EXPECT_EQ(0, first.get());
+    const size_t partitions = *then == 'u' ? 0 : 2;
+    // After a wait, the answer means that all is done.
+    const auto isDone = [&] { return consumer.Assignment().size() == partitions; };
+    EXPECT_TRUE(waits ? isDone() : Eventually(isDone));
+    consumer.Destroy();
+    EXPECT_THAT(events, testing::StartsWith(expected));
+  }
+}
+
 TEST_F(Closing, AnyRebalanceCallbackMayDestroy) {
   AddTopic(1);
   streams_.AddTopic(fid_, "u", 1);

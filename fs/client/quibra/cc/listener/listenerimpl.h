@@ -42,8 +42,8 @@ using FeedSpan = std::span<const QuibraTopicFeed* const>;
 //
 // Lock order: subscriptionMtx_ (SubscriptionTurn), listenerMtx_, a scanner's fetchMutex_.
 //
-//   subscriptionMtx_   guards no data. It lets one thread at a time change the subscription, which
-//                      holds it also during remote calls and rebalance callbacks.
+//   subscriptionMtx_   guards no data. It lets one thread at a time assign and revoke partitions,
+//                      which holds it also during remote calls and rebalance callbacks.
 //   listenerMtx_       guards all state, also that of the other classes, of feed buffers and
 //                      of topic entries. Every poll takes it. So a thread that holds it makes no
 //                      remote call and no callback, binds no user, and lets go of no stream.
@@ -117,6 +117,8 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
 
   ListenerLock Lock() { return ListenerLock(listenerMtx_); }
   bool closedLocked() const { return closed_; }
+  // Whether the calling thread has a SubscriptionTurn.
+  bool hasTurnLocked() const { return subscriptionMtx_ == std::this_thread::get_id(); }
   FetchScheduler& fetching() { return *fetching_; }
   // The consumer's member id in its group. A join replaces it.
   const std::string& listenerIdLocked() const { return listenerId_; }
@@ -218,7 +220,7 @@ class ListenerImpl final : public QuibraClient, public std::enable_shared_from_t
   ListenerImpl* nextToDelete_ = nullptr;  // for the Undertaker
 };
 
-// A thread's turn to change the subscription: while this object lives, the thread holds
+// A thread's turn to assign and revoke partitions: while this object lives, the thread holds
 // subscriptionMtx_. Make and destroy it without listenerMtx_. A thread of the writer pool may wait
 // for its turn, too.
 class SubscriptionTurn {

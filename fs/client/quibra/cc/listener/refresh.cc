@@ -56,7 +56,10 @@ void Subscriptions::RefreshTopicSubscriptions(const SubscriptionTurn* turn,
   }
   lock.unlock();
   for (const auto& [name, topics] : streams) {
-    if (!topics.empty()) RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/false);
+    // A subscription without a turn is a group member's. If there are assigned partitions now, a
+    // later change has brought them, and reads their topics itself.
+    if (topics.empty() || (isSubscribe && !turn)) continue;
+    RefreshMetadataFromServer(turn, name, topics, /*foundOnly=*/false);
   }
 }
 

@@ -66,22 +66,34 @@ int Subscriptions::CheckChangeLocked(Kind kind) const {
   return EINVAL;
 }
 
+// The topics of a group are only noted here, and threads of the pool revoke and assign their
+// partitions. So a member needs no turn for them, and waits for no callback: it may hold a lock
+// that the callback takes. All other changes revoke and assign partitions themselves.
+//
 // The former callback ends up in `callback`, and so is destroyed when no lock is held.
 int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
                            const std::function<int()>& addLocked) {
-  const SubscriptionTurn turn(listener_);
-  if (turn.error() == EDEADLK) return EDEADLK;
+  std::optional<SubscriptionTurn> turn;
   ListenerLock lock = listener_->Lock();
+  // In a rebalance callback, the thread has its turn already, and a second one gives EDEADLK.
+  if (listener_->config().groupId_.empty() || kind == FeedKind || kind_ == FeedKind ||
+      listener_->hasTurnLocked()) {
+    lock.unlock();
+    turn.emplace(listener_);
+    if (turn->error() == EDEADLK) return EDEADLK;
+    lock.lock();
+  }
   if (const int err = CheckChangeLocked(kind)) return err;
-  ++numChanges_;
+  const uint64_t change = ++numChanges_;
   regexTopicSubscription_.reset();
   regexTopicBlacklist_.reset();
   LeaveGroupTopicsLocked();
-  lock.unlock();
-  DropAll(turn);
-
-  lock.lock();
-  if (const int err = CheckChangeLocked(kind)) return err;
+  if (!topicSubscriptions_.empty()) {
+    lock.unlock();
+    DropAll(*turn);
+    lock.lock();
+    if (const int err = CheckChangeLocked(kind)) return err;
+  }
   if (const int err = CodeOf(addLocked)) {
     topicSubscriptions_.clear();
     regexTopicSubscription_.reset();
@@ -95,15 +107,19 @@ int Subscriptions::Replace(Kind kind, RebalanceCallbackRef callback,
   firstPollPending_ = true;
   BeginSubscribeLocked();
   lock.unlock();
-  const int err =
-      CodeOf([&] { return RefreshTopicSubscriptions(&turn, {}, /*isSubscribe=*/true), 0; });
+  const int err = CodeOf([&] {
+    return RefreshTopicSubscriptions(turn ? &*turn : nullptr, {}, /*isSubscribe=*/true), 0;
+  });
   lock.lock();
   EndSubscribeLocked();
-  if (!err) return 0;
-  kind_ = NoKind;
+  if (!err || change != numChanges_) return err;
   LeaveGroupTopicsLocked();
-  lock.unlock();
-  DropAll(turn);
+  if (!topicSubscriptions_.empty()) {
+    lock.unlock();
+    DropAll(*turn);
+    lock.lock();
+  }
+  kind_ = NoKind;
   return err;
 }
 

@@ -26,7 +26,8 @@ class Subscriptions {
 
   // The C functions and the Java natives call these (subscribe.cc). Each subscription replaces the
   // one before. One of another kind is EINVAL until Unsubscribe() has been called. In a rebalance
-  // callback, changes answer EDEADLK.
+  // callback, changes answer EDEADLK. While another thread is in one, a group's member can change
+  // its topics without a wait. All other changes wait for the callback's end.
 
   // Invalid names are logged and skipped. `callback` may be null.
   int SubscribeTopics(std::span<const std::string_view> streamTopics,

@@ -307,6 +307,9 @@ void Group::ProcessUpdateWorkItems(Stream* stream) {
 
   const ListenerLock again = listener_->Lock();
   for (const TopicUpdate& update : updates) {
+    // The topic may have been dropped before UpdateTopics() could revoke what the server has taken
+    // away. An acknowledgement would say that it is revoked; the unsubscription will.
+    if (update.topic->dropped_) continue;
     Membership& member = queue.topics.at(update.topic->topicName_);
     if (update.applied) {
       member.appliedAt = ++tick_;
