@@ -9,6 +9,12 @@
  * if it uses a producer, a consumer or a consumer's record of its parent, and ENOTCONN (107) if it
  * creates a producer or consumer.
  *
+ * A program may hold a lock while it calls these functions, and take it in its callbacks, if the
+ * lock is reentrant: some functions may run a callback on the calling thread before they return.
+ * But hold no such lock in a function that waits for callbacks on other threads. These are the
+ * functions that flush or destroy something, and some that change what a consumer reads. The
+ * comments say which functions do either.
+ *
  * A thread that has been cancelled (pthread_cancel) ends when it calls its next function of a
  * producer or consumer. But a function that flushes or destroys something does its work first. A
  * callback must not end its thread.
@@ -91,8 +97,8 @@ typedef void (*streams_producer_cb)(int32_t err, streams_producer_record_t recor
 
 /* `config` may be NULL. */
 int streams_producer_create(streams_config_t config, streams_producer_t* producer);
-/* Sends the records that still wait, and returns after the last callback. Once this function has
- * begun, streams_producer_send answers EINVAL (22) and doesn't run the record's callback.
+/* Sends the records that still wait, and waits for all callbacks. Once this function has begun,
+ * streams_producer_send answers EINVAL (22) and doesn't run the record's callback.
  *
  * In a callback of this producer the function returns at once, and the other records' callbacks run
  * later. The same happens in a callback of another producer or consumer, if a callback of this
@@ -163,8 +169,8 @@ int streams_consumer_create(streams_config_t config, streams_consumer_t* consume
 /* Commits nothing. Polls that are waiting end with EINVAL (22), and so do asynchronous commits that
  * haven't begun. If the consumer has no "group.id" and isn't destroyed in one of its callbacks,
  * `revoke_cb` runs once more for each topic, but the consumer's functions answer EINVAL (22) there.
- * When this function returns, no callback of the consumer is running on another thread, and none
- * starts any more.
+ * The function waits for the consumer's callbacks on other threads, and runs the last ones itself.
+ * When it returns, no callback is running on another thread, and none starts any more.
  *
  * There is one exception: you call the function in a callback, and a callback of this consumer on
  * another thread is waiting for that callback to end. Then the function returns at once, and the
@@ -174,7 +180,16 @@ int streams_consumer_is_part_of_consumer_group(streams_consumer_t consumer, bool
 
 /* What a consumer reads. Each of these calls replaces all that the consumer read before. To change
  * from partitions to topics or to a pattern, or back, unsubscribe first. Names and handles are
- * copied. A topic may be created after the call. */
+ * copied. A topic may be created after the call.
+ *
+ * If the consumer has a "group.id", functions that subscribe or unsubscribe don't wait for its
+ * rebalance callbacks, which run on threads of the library, one at a time. A callback of the former
+ * subscription may still be running then, so `cb_ctx` must live until the consumer is destroyed.
+ *
+ * Without a "group.id", these functions run the callbacks for all partitions that they revoke or
+ * assign before they return. If another thread is in a rebalance callback, they first wait for its
+ * end, however long it takes. So does streams_consumer_assign_partitions, also with a "group.id".
+ * Hold no lock in these calls that a rebalance callback takes, not even a reentrant one. */
 
 /* Reads a partition from the cursor that the consumer's group has committed for it. If a commit for
  * the partition is under way, wait for its end before you assign the partition again, or the
