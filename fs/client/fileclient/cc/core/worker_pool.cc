@@ -129,13 +129,13 @@ WorkerPool::~WorkerPool() {
   while (Berths* const slow = slow_.PopFront()) delete slow;
 }
 
-int WorkerPool::Start(int width, size_t stackBytes) {
+int WorkerPool::Start(int width, size_t stackBytes, int atFirst) {
   int missing;
   {
     std::lock_guard lock(mtx_);
     stackBytes_ = stackBytes;
     width_ = width;
-    missing = std::max(width - numThreads_, 0);
+    missing = std::max(std::min(width, atFirst) - numThreads_, 0);
     numThreads_ += missing;
   }
   int err = 0;
@@ -279,11 +279,7 @@ bool WorkerPool::HasQueued() {
 }
 
 void WorkerPool::GoOn(ServerName server) {
-  if (thisWorker_) thisWorker_->Begin(server);
-}
-
-void WorkerPool::CountAsWorkFor(ServerName server) {
-  if (thisWorker_) thisWorker_->server.store(server, std::memory_order_relaxed);
+  if (thisWorker_ && thisWorker_->pool->options_.renamesItems) thisWorker_->Begin(server);
 }
 
 // Finds the berths of a slow server. Answers null if the server isn't slow.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <climits>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
@@ -84,6 +85,9 @@ class WorkerPool {
     // Whether BlockingScopes have an effect. Clear it if no item waits for another one of this
     // pool.
     bool replacesBlocked = true;
+    // Whether GoOn() has an effect. Clear it if the items run code of the program, which may make
+    // any request: then they keep the name that they began with, and its limits.
+    bool renamesItems = true;
     // If not null, counts the queued items in the process's statistics.
     StatsCounter& (*numQueued)() = nullptr;
   };
@@ -126,8 +130,9 @@ class WorkerPool {
 
   // Starts `width` threads, which run what is queued already. If threads don't start, answers the
   // first error. The caller may then try again, which starts only the missing threads. Items that
-  // are enqueued later do that, too.
-  int Start(int width, size_t stackBytes);
+  // are enqueued later do that, too. So with a smaller `atFirst`, the others start when they are
+  // needed.
+  int Start(int width, size_t stackBytes, int atFirst = INT_MAX);
 
   // Queues an item. Never waits. True means that some queue is over its limit: then the caller
   // should call Wait() once it holds no locks.
@@ -154,12 +159,7 @@ class WorkerPool {
   // Call this in an item that sends one request after another, before each of them. Then only a
   // single request that takes too long makes the item overdue.
   static void GoOn(ServerName server);
-  // Call this in an item that has its server's answer, but goes on for other reasons, for example
-  // to run callbacks. If it is overdue from now on, it moves to the berths of the name given here.
-  // Its time runs on, so that a server that was slow to answer still counts as slow.
-  static void CountAsWorkFor(ServerName server);
   int numSlowServers() const { return numSlow_; }
-  int width() const { return width_; }  // as given to Start()
 
   // Call this in a running item of a batch. Calls `take` with each item of the batch that hasn't
   // begun yet. If that answers true, the caller runs the item.
@@ -260,7 +260,7 @@ class WorkerPool {
 
   size_t stackBytes_ = 0;
   bool closing_ = false;
-  std::atomic<int> width_{0};
+  int width_ = 0;
   int numThreads_ = 0;  // includes threads that are still starting
   int numBlocked_ = 0;
   int numRunning_ = 0;          // running items in all berths

@@ -17,10 +17,14 @@ constexpr auto ThisFile = TraceFile::DataWritequeue;
 // Stack sizes. Items may run Java code, which needs at least the smaller one.
 constexpr size_t RestrictedStack = 1 << 20;
 constexpr size_t FullStack = 8 << 20;
+// How many callbacks with one name may wait for each other, at least.
+constexpr int LeastCallbacks = 16;
 
 }  // namespace
 
 WriteQueue& g_WriteQueue = *new WriteQueue;
+WorkerPool& g_CallbackPool = *new WorkerPool(
+    {.maxThreads = WriteQueue::MaxThreads, .replacesBlocked = false, .renamesItems = false});
 int NumWBufToWaitBehind = 160;
 
 int BuffersToWaitBehind(int poolPages) {
@@ -73,7 +77,9 @@ void WriteQueue::Init(int numThreads, bool restrictStackSize) {
   const int width = std::clamp(numThreads, 1, MaxThreads);
   GTRACE(Client, DEBUG, "Initializing %d number of writer/flusher threads", width);
   NumWBufToWaitBehind = BuffersToWaitBehind(shmem.TotalPages());
-  Start(width, restrictStackSize ? RestrictedStack : FullStack);
+  const size_t stackBytes = restrictStackSize ? RestrictedStack : FullStack;
+  g_CallbackPool.Start(std::max(width, LeastCallbacks), stackBytes, /*atFirst=*/1);
+  Start(width, stackBytes);
 }
 
 AsyncReqBuffer* WriteQueue::ScheduleAsyncRequest(AsyncReqBuffer::Function fn, void* arg, Lane lane,

@@ -82,6 +82,11 @@ static_assert(WriteQueue::NumLanes <= WorkerPool::MaxLanes);
 
 // The pool of this process. It is never destroyed.
 extern WriteQueue& g_WriteQueue;
+// Runs the program's callbacks for rows and messages. These may wait for anything, also for a lock
+// whose holder waits for the writer pool. Its items' servers have the names that CallbacksOf()
+// answers, so callbacks that block hold up few others. Init starts this pool, too. It is never
+// destroyed.
+extern WorkerPool& g_CallbackPool;
 
 // How many unwritten buffers a file may have before its writers wait. Set by Init.
 extern int NumWBufToWaitBehind;

@@ -16,4 +16,9 @@ constexpr ServerName ContainerBit = 1;  // a container, while its server isn't k
 constexpr ServerName RoomBit = 2;       // room for puts among the rows for this server
 constexpr ServerName AnswersBit = 4;    // this server's answers to the rows that were put earlier
 
+// Names the callbacks of a table or producer for what this server has stored.
+inline ServerName CallbacksOf(const void* owner, ServerName server) {
+  return server + reinterpret_cast<uintptr_t>(owner) * 0x9E3779B97F4A7C15;
+}
+
 }  // namespace vorl::fs

@@ -195,8 +195,7 @@ TEST_F(TableTest, AnUnbufferedPutWithoutMemoryIsRefusedOrSent) {
     };
     const std::string value = std::to_string(allocation);
     InjectIntoTables(PutProc, {.times = 2, .delayMillis = standin::Fault::Long});
-    put("a", "old", true);
-    put("b", "old", true);
+    for (const char* key : {"a", "b"}) put(key, std::string(100'000, 'o'), true);  // two requests
     put("a", value, false);
     put("b", value, false);
     left = allocation;

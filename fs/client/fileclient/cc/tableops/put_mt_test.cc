@@ -195,6 +195,7 @@ TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
     return server;
   };
   ASSERT_NE(serverOf("a"), serverOf("z"));
+  EXPECT_EQ(0, rig.Put("a", SendAndWait));  // afterwards, rows are counted for their server
   standin::Node& hung = rig.cluster_.server(serverOf("a"));
   hung.Inject(DBServerProgramId, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
   // These are more rows than may wait for one server. So the thread that puts them has to wait.
@@ -224,7 +225,7 @@ TEST(Flush, ASlowServerIsRememberedOnceItHasAnswered) {
   });
   const auto putElsewhere = [&] { return rig.Put("z", SendAndWait, {.type = Async}); };
   for (int round = 0; round < 2; ++round) {
-    for (const char* key : {"a1", "a2"}) rig.Put(key, Send, {.type = Async});
+    for (const char* key : {"a1", "a2"}) rig.Put(key, Send, Large);
     gates[round].WaitForArrivals(2);
     auto put = std::async(std::launch::async, putElsewhere);
     if (round == 0) {
@@ -473,6 +474,31 @@ TEST(Triggers, WritersWaitForAStalledServer) {
   }
 }
 
+// Rows take memory until their callbacks have returned. But these may need a lock that the writer
+// holds.
+TEST(Triggers, WritersPauseWhileCallbacksBlock) {
+  constexpr int Rows = 30;
+  Gate callback;  // the rig waits for the callbacks as it ends
+  PutRig rig;
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+  const RowOptions row = {
+      .type = Async, .claimedSize = 100'000, .done = [&](int) { callback.Pass(); }};
+  std::atomic<int> taken = 0;
+  std::thread writer([&] {
+    while (taken < Rows && rig.Put(std::to_string(taken), Send, row) == 0) ++taken;
+  });
+  int pauses = 0;
+  for (int before = -1; taken < Rows;) {
+    std::this_thread::sleep_for(AWhile);
+    if (std::exchange(before, taken) != taken) continue;
+    rig.clock().Advance(100);
+    ++pauses;
+  }
+  EXPECT_GE(pauses, 2);
+  writer.join();
+  callback.Open();
+}
+
 // The put buffers are full, and threads wait for room. When the last answers come, all threads must
 // go on, for no later answer would wake them.
 TEST(Triggers, AllWritersGoOnWithTheirServer) {
@@ -633,7 +659,7 @@ TEST(Triggers, WhatAThreadAsksForDoesntWaitForAllThatAnotherHasSent) {
     for (const char* key : {"a", "b"}) rig.Put(key, Send, Large);
     gates[0].WaitForArrivals(2);
     for (const char* key : {"1", "2", "3", "4"}) {
-      rig.Put(key);
+      rig.Put(key, Keep, Large);
       rig.puts().HandOverOlderThan(0);
     }
     if (c.isSentAlready) rig.Put(c.key, c.how);
@@ -684,8 +710,10 @@ TEST(AwaitedPuts, WaitForNoCallbackOfAnotherRow) {
     Gate callback;  // the rig sends the last row as it ends
     PutRig rig;
     const RowOptions other = {.type = Async, .done = [&](int) { callback.Pass(); }};
-    for (const char* key : {"1", "2"}) rig.Put(key, Send, other);
+    for (int i = 0; i < 24; ++i) rig.Put(std::to_string(i), Send, other);
     callback.WaitForArrivals(2);  // all threads of the writer pool
+    rig.clock().Advance(WorkerPool::OverdueMillis);
+    std::this_thread::sleep_for(AWhile);  // more callbacks might take the threads that start now
     rig.Put("buffered", Keep, other);
     auto put = std::async(std::launch::async, [&] {
       Rows rows;
@@ -875,12 +903,27 @@ TEST(SharedRequests, WaitForEachTabletAndUserAtOnce) {
                           "b11002,b21002", "c11001,c21001", "c11002,c21002"));
 }
 
-// In company, these rows would make others wait for a long callback, or for the turns of another
-// thread.
+// Each callback waits until all of them have begun.
+TEST(SharedRequests, HaveCallbacksSideBySide) {
+  Crowd crowd(How::Send);
+  crowd.Add("first");
+  Gate callbacks;
+  const RowOptions row = {.type = Async, .done = [&](int) { callbacks.Pass(); }};
+  {
+    const ThreadIdentity as(TestUser(1001));
+    for (const char* key : {"a", "b"}) crowd.Put(key, Send, row);
+  }
+  crowd.Go();
+  callbacks.WaitForArrivals(2);
+  callbacks.Open();
+  EXPECT_EQ(0, crowd.Flush());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,first"));
+}
+
+// In company, these rows would make others wait for the turns of another thread.
 TEST(SharedRequests, LeaveOutWhatOthersWouldWaitFor) {
   Crowd crowd(How::Send);
   crowd.Add("a");
-  crowd.Put("long", Send, {.type = Async});
   crowd.Add("b");
   crowd.AddAwaited("waits");
   crowd.AddAwaited("waits2");
@@ -889,7 +932,7 @@ TEST(SharedRequests, LeaveOutWhatOthersWouldWaitFor) {
   crowd.Go();
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
   EXPECT_EQ(0, crowd.Flush());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b", "long", "thread", "told,waits,waits2"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b", "thread", "told,waits,waits2"));
 }
 
 // A request tells the server whether its rows came already encoded.
@@ -915,10 +958,10 @@ TEST(SharedRequests, TakeBufferedRowsThatAreRead) {
   for (const char* key : {"x", "y"}) {
     crowd.Put(key, Keep, {.type = Async, .hasBriefCallBack = true});
   }
-  EXPECT_TRUE(crowd.BeginRead("y"));  // sends both, and only a single row can join others
+  EXPECT_TRUE(crowd.BeginRead("y"));  // sends both
   crowd.Go();
   EXPECT_EQ(0, crowd.Flush());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c", "first", "x,y"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c,x,y", "first"));
 }
 
 // A program may send rows without a pause. Those that have joined others wait without a place in
@@ -942,7 +985,7 @@ TEST(SharedRequests, HoldUpWritersToTheirServerIfTooManyWait) {
   EXPECT_EQ(0, crowd.Flush());
 }
 
-TEST(SharedRequests, TakeNothingFromWhatTheirUserHasBuffered) {
+TEST(SharedRequests, TakeAlongWhatTheirUserHasBuffered) {
   Crowd crowd(How::SendAndWait);
   crowd.Add("a");
   {
@@ -954,7 +997,7 @@ TEST(SharedRequests, TakeNothingFromWhatTheirUserHasBuffered) {
   crowd.Go();
   for (auto& [key, put] : crowd.puts_) EXPECT_EQ(0, put.get());
   EXPECT_EQ(0, crowd.Flush());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a,z", "b,c"));
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c,z"));
 }
 
 TEST(SharedRequests, AreForOneGrant) {
@@ -1378,6 +1421,75 @@ TEST(Callbacks, MayCloseTheTableBeforeItsPutReturns) {
   PutCall call;
   EXPECT_EQ(0, rig.puts().PutOnlyRow(new TestRow("k"), 1, &call));
   EXPECT_TRUE(call.buffers.empty());
+}
+
+// The callbacks wait in a queue, for 16 others block.
+TEST(Callbacks, OfOneRowBeginInOrder) {
+  struct Case {
+    const char* what;
+    std::function<void(PutRig*, const RowOptions& second)> put;
+  };
+  const Case cases[] = {
+      {"a put without a callback comes in between",
+       [](PutRig* rig, const RowOptions& second) {
+         rig->Put("k", SendAndWait);
+         rig->Put("k", Send, second);
+       }},
+      {"a buffer of two rows comes after one of each",
+       [](PutRig* rig, const RowOptions& second) {
+         rig->Put("l", Send, {.type = Async});
+         rig->Put(Rows{new TestRow("k", second), new TestRow("l", {.type = Async})}, Send);
+       }},
+  };
+  for (const Case& c : cases) {
+    Gate one, busy;
+    PutRig rig;
+    for (int i = 0; i < 16; ++i) {
+      rig.Put("s" + std::to_string(i), Send,
+              {.type = Async, .done = [&, i](int) { (i == 0 ? one : busy).Pass(); }});
+    }
+    one.WaitForArrivals(1);
+    busy.WaitForArrivals(15);
+    for (int i = 0; i < 100; ++i) rig.Put("x" + std::to_string(i), Send, {.type = Async});
+    rig.Put("k", Send, {.type = Async, .done = rig.told_.Of("first")});
+    // Another thread's rows have turns of their own.
+    std::thread([&] { c.put(&rig, {.type = Async, .done = rig.told_.Of("second")}); }).join();
+    rig.puts().FlushRange("k");
+    std::this_thread::sleep_for(AWhile);
+    one.Open();
+    std::vector<std::string> order;
+    for (const auto& [key, err] : rig.told_.Once(2)) order.push_back(key);
+    EXPECT_THAT(order, ElementsAre("first", "second")) << c.what;
+    busy.Open();
+  }
+}
+
+TEST(Callbacks, HoldUpNoReadOfTheirRow) {
+  Gate callback;
+  PutRig rig;
+  rig.Put("k", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
+  callback.WaitForArrivals(1);
+  EXPECT_FALSE(rig.BeginRead("k"));
+  callback.Open();
+}
+
+TEST(Callbacks, PutWithoutAPause) {
+  PutRig rig;
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+  Gate all;
+  std::atomic<int> put = 0;
+  for (int i = 0; i < 5; ++i) {
+    rig.Put(std::to_string(i), Send, {.type = Async, .claimedSize = 100'000, .done = [&, i](int) {
+                                        all.Pass();
+                                        rig.Put("new" + std::to_string(i), Send);
+                                        ++put;
+                                      }});
+  }
+  all.WaitForArrivals(5);
+  all.Open();
+  for (int i = 0; i < 200 && put < 5; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(5, put);
+  while (put < 5) rig.clock().Advance(100);
 }
 
 TEST(CreateTable, NeedsADirectoryAndAName) {

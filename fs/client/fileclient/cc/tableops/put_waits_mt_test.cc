@@ -190,6 +190,7 @@ TEST(Order, ARowLeavesInTheTurnOfItsLatestReader) {
   Rows older;
   for (int i = 100; i < 200; ++i) older.push_back(new TestRow(std::to_string(i)));
   rig.Put(older, Send);
+  const Changed<int> small(TARGET_PUTBUFFER_SIZE, 1);  // each row needs a request of its own
   for (int i = 100; i < 200; ++i) rig.Put(Rows{rig.Telling(std::to_string(i))}, Send);
   for (int i = 100; i < 200; ++i) rig.BeginRead(std::to_string(i));
   std::thread([&] { rig.BeginRead("199"); }).join();
@@ -201,6 +202,7 @@ TEST(Order, AReadTakesAllOlderRowsOfItsKeyIntoItsTurn) {
   OneByOne rig;
   rig.Put("k", Send);
   rig.first_.WaitForArrivals(1);
+  const Changed<int> small(TARGET_PUTBUFFER_SIZE, 1);  // each row needs a request of its own
   for (int i = 0; i < 3; ++i) rig.Put(Rows{rig.Telling("k")}, Send);
   for (int i = 100; i < 200; ++i) rig.Put(Rows{rig.Telling(std::to_string(i))}, Send);
   std::thread([&] { EXPECT_TRUE(rig.BeginRead("k")); }).join();

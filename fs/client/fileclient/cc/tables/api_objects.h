@@ -112,6 +112,7 @@ class ApiCommonPut {
   }
   // Called for all rows of a put buffer before any of their callbacks. True: the buffer releases
   // and deletes the row after the callbacks. False: the row belongs to the code that has put it.
+  // Rows that came already encoded must answer true.
   virtual bool shouldBeFreedDuringFlush() = 0;
 
   bool isAsyncRequest() {
@@ -125,8 +126,8 @@ class ApiCommonPut {
            type == BufferedDeleteExact;
   }
   bool isCalledBack() { return isAsyncRequest() || isBufferedRequest(); }
-  // Whether callBack() returns at once, whatever the program does. If not, the row shares no
-  // request with the rows of other calls: their callbacks would have to wait for this one.
+  // Whether callBack() returns at once, whatever the program does. If not, no other call's callback
+  // waits for this one.
   virtual bool hasBriefCallBack() { return !isCalledBack(); }
   bool deletesWholeRow() {
     const char type = getType();

@@ -285,54 +285,6 @@ std::string Flush::TextOf(int err) const {
                      reply_.has_accessresp() ? &reply_.accessresp() : nullptr);
 }
 
-// Releases the rows, and finds out which of them get callbacks and which must be freed. That has to
-// be known before the first callback and before NoteAnswer(): afterwards, rows that don't belong to
-// the buffer may be gone.
-//
-// Needs no memory, because the flush may have failed for lack of it.
-class Completion {
- public:
-  Completion(std::span<DbClntPutBuffer::Row> rows, bool isGateway) : isGateway_(isGateway) {
-    using Row = DbClntPutBuffer::Row;
-    ApiCommonPut* last = nullptr;
-    for (const Row& row : rows) {
-      if (!row.put->isCalledBack()) {
-        if (!isGateway) row.put->releaseInternalReference();
-        continue;
-      }
-      last ? last->setNext(row.put) : void(chain_ = row.put);
-      last = row.put;
-    }
-    if (last) last->setNext(nullptr);
-
-    const auto others = std::stable_partition(rows.begin(), rows.end(), [](const Row& row) {
-      return row.put->shouldBeFreedDuringFlush();
-    });
-    const auto told = std::stable_partition(
-        others, rows.end(), [=](const Row& row) { return isGateway && !row.put->isCalledBack(); });
-    owned_ = {rows.begin(), others};
-    rows_ = {rows.begin(), told};
-  }
-
-  void CallBack(const BufferOwner& writer, int err) const {
-    const PutBuffers::InCallback inCallback;
-    // If a callback binds another user to this thread, that ends with this function.
-    const ThreadIdentity forCallbacks(writer.user());
-    if (chain_) chain_->callBack(err);
-    for (const auto& row : owned_) row.put->releaseAsyncBufferedInternalReference();
-    if (isGateway_) {
-      for (const auto& row : rows_) row.put->gatewayCallback(err);
-    }
-    for (const auto& row : owned_) delete row.put;
-  }
-
- private:
-  std::span<const DbClntPutBuffer::Row> rows_;   // those that get a gatewayCallback, or are freed
-  std::span<const DbClntPutBuffer::Row> owned_;  // the first part of rows_: those that are freed
-  const bool isGateway_;
-  ApiCommonPut* chain_ = nullptr;
-};
-
 }  // namespace
 
 DbClntPutBuffer::DbClntPutBuffer(PutBuffers* owner)
@@ -394,116 +346,142 @@ void DbClntPutBuffer::FitRangeToRows() {
 // In a buffer of its own, the row waits for no other key, and hears of no other row's failure. It
 // gives that up if one of these is true:
 // - The caller waits. Its answer is also for what its user has buffered here.
-// - The row can't share a request with other buffers, because of its callback.
 // - The row would have to wait for this buffer anyway, because it belongs to a feed or has no other
 //   key.
 bool DbClntPutBuffer::ShouldTakeOnlyRow(const Row& row, bool callerWaits) const {
-  return callerWaits || !row.put->hasBriefCallBack() || !feed.empty() ||
+  return callerWaits || !feed.empty() ||
          std::all_of(rows.begin(), rows.end(), [&](const Row& r) { return r.key == row.key; });
 }
 
-bool DbClntPutBuffer::IsBriefAndOfOneKey() const {
-  return feed.empty() && !isGateway && std::all_of(rows.begin(), rows.end(), [&](const Row& row) {
-           return row.key == rows[0].key && row.put->hasBriefCallBack();
-         });
-}
-
-void DbClntPutBuffer::MoveToThisThread(bool waits) {
-  if (state >= Leaving || (isAwaited && !waits)) return;
+void DbClntPutBuffer::MoveToThisThread(size_t awaited) {
+  const bool waits = awaited > 0;
+  if (state >= Leaving || (numAwaited > 0 && !waits)) return;
   flow = waits || !WorkerPool::IsWorker() ? WorkerPool::FlowOfThisThread(waits)
                                           : owner->FlowOfWorkers();
-  isAwaited = waits;
+  numAwaited = awaited;
   isIdle = false;
 }
 
 ServerName DbClntPutBuffer::Server() {
-  return ServerOfCid{owner->table()->iTab()->client(), tablet->fid.cid()}();
+  const ServerName server = ServerOfCid{owner->table()->iTab()->client(), tablet->fid.cid()}();
+  return state < Answered ? server : CallbacksOf(owner, server);
 }
 
 void DbClntPutBuffer::Run(JNIEnv** env) {
   if (isSentByCaller) return WriteBuffer::Run(env);
   if (!*env) *env = GetJniEnv();
-  if (mayJoin) owner->NoteStart(this);
+  if (state == Answered) return End(*env);
+  owner->NoteStart(this);
   rider ? SendWithRiders(*env) : WriteBuffer::Run(env);
 }
 
 int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
   const SlowOperation timer;
   const ThreadIdentity identity(writer.user());
-  Inode* const table = owner->table();
   int err = 0;
-  bool schemaIsOld = false;
   {
-    Flush flush(this, &rows);
+    Flush flush(this, unstored.empty() ? &rows : &unstored);
     err = CodeOf([&] { return flush.Run(*env); });
     schemaIsOld = flush.schemaIsOld();
   }
   if (err == ENOMEM) FreeSparePages();  // the payload of the flush has become spare pages by now
-  const Completion completion(rows, isGateway);
-  DbClntPutBuffer* const self = this;
-  owner->NoteAnswer({&self, 1}, err);
-  // A callback may wait for a lock whose holder waits for another row of this server. So the first
-  // callbacks don't count as work for the server, and leave its berths to other rows. With more of
-  // them, slow callbacks would take the threads of healthy servers.
-  static constinit std::atomic<int> numCallingBack{0};
-  if (++numCallingBack <= g_WriteQueue.width()) WorkerPool::CountAsWorkFor(owner->ServerOfAll());
-  completion.CallBack(writer, err);
-  --numCallingBack;
-  if (schemaIsOld) table->table().UpdateSchema();
-  if (!err) TellIfSlow(timer, table);
+  owner->NoteAnswer(this, err);
+  if (!err) TellIfSlow(timer, owner->table());
   return err;
+}
+
+void DbClntPutBuffer::Free(JNIEnv* env) {
+  uncalledBytes == 0 ? End(env) : owner->EnqueueCallbacks(this);
+}
+
+void DbClntPutBuffer::End(JNIEnv* env) {
+  CodeOf([&] {
+    CallBack(env);
+    const ThreadIdentity identity(writer.user());
+    if (schemaIsOld) owner->table()->table().UpdateSchema();
+    return 0;
+  });
+  owner->MarkPutBufferClean(this);
+}
+
+void DbClntPutBuffer::ReleaseRows() {
+  bool isBrief = !isGateway;
+  for (Row& row : rows) {
+    isBrief = isBrief && row.put->hasBriefCallBack();
+    if (isGateway || row.put->isCalledBack()) continue;
+    row.put->releaseInternalReference();
+    if (!row.put->shouldBeFreedDuringFlush()) row.put = nullptr;
+  }
+  if (!isBrief) uncalledBytes = bytesUsed + 4096;  // even one small row takes some KiB
+}
+
+void DbClntPutBuffer::CallBack(JNIEnv* env) {
+  const PutBuffers::InCallback inCallback;
+  // If a callback binds another user to this thread, that ends with this function.
+  const ThreadIdentity forCallbacks(writer.user());
+  ApiCommonPut *first = nullptr, *last = nullptr;
+  for (Row& row : rows) {
+    if (!row.put) continue;
+    row.put->setEnv(env);
+    if (row.put->isCalledBack()) {
+      last ? last->setNext(row.put) : void(first = row.put);
+      last = row.put;
+    }
+    // The callback may free a row that doesn't belong to this buffer.
+    if (!row.put->shouldBeFreedDuringFlush()) row.put = nullptr;
+  }
+  if (last) last->setNext(nullptr);
+  // Only now: if Java collects garbage, setNext() waits, and so do the next callbacks.
+  if (uncalledBytes > 0) owner->BeginCallbacks(this);
+  if (first) first->callBack(flushError);
+  const auto end = std::partition(rows.begin(), rows.end(), [](const Row& row) { return row.put; });
+  const std::span<const Row> owned(rows.begin(), end);
+  // One loop for all of this would make Java's puts slower by a tenth.
+  for (const Row& row : owned) row.put->releaseAsyncBufferedInternalReference();
+  if (isGateway) {
+    for (const Row& row : owned) row.put->gatewayCallback(flushError);
+  }
+  for (const Row& row : owned) delete row.put;
 }
 
 void DbClntPutBuffer::SendWithRiders(JNIEnv* env) {
   const ThreadIdentity identity(writer.user());
-  PutBuffers* const puts = owner;
-  std::vector<DbClntPutBuffer*> all, stored;
-  std::vector<Row> sent;  // `key` is the place of the row's buffer in `all`
-  std::vector<Completion> completions;
+  std::vector<Row> sent;  // `key` is the address of the row's buffer
   Flush flush(this, &sent);
-  const auto sendAlone = [](DbClntPutBuffer* buffer) {
-    buffer->mayJoin = false;
-    buffer->rider = nullptr;
-    g_WriteQueue.Enq(buffer, WriteQueue::Tables);
-  };
   const int err = CodeOf([&] {
     for (auto* buffer = this; buffer; buffer = buffer->rider) {
-      for (const Row& row : buffer->rows) sent.push_back({row.put, all.size()});
-      all.push_back(buffer);
+      buffer->unstored.reserve(buffer->rows.size());  // after the reply, that mustn't fail
+      for (const Row& row : buffer->rows) {
+        sent.push_back({row.put, reinterpret_cast<uintptr_t>(buffer)});
+      }
     }
-    // From here on, a lack of memory must cost no row its answer.
-    stored.reserve(all.size());
-    completions.reserve(all.size());
     return flush.RunOnce(env);
   });
-  if (err) {
-    for (DbClntPutBuffer *buffer = this, *next; buffer; buffer = next) {
-      next = buffer->rider;
-      sendAlone(buffer);
-    }
-    return;
+  const auto keyOf = [](const Row& row) { return row.put->getKey()->view(); };
+  for (size_t i = 0; !err && i < sent.size(); ++i) {
+    auto& again = reinterpret_cast<DbClntPutBuffer*>(sent[i].key)->unstored;
+    // An earlier row of the same key would undo this one.
+    const bool isBehind = !again.empty() && keyOf(again.back()) == keyOf(sent[i]);
+    if (isBehind || !flush.HasStored(i)) again.push_back(sent[i]);
   }
   // What the server hasn't stored is queued before the first callback: that may wait for all rows
   // of the table.
-  for (size_t i = 0; i < sent.size(); ++i) {
-    if (!flush.HasStored(i)) all[sent[i].key]->mayJoin = false;  // it is sent again, alone
+  DbClntPutBuffer* stored = this;
+  for (DbClntPutBuffer** place = &stored; DbClntPutBuffer* const buffer = *place;) {
+    if (!err && buffer->unstored.empty()) {
+      place = &buffer->rider;
+    } else {
+      *place = std::exchange(buffer->rider, nullptr);
+      g_WriteQueue.Enq(buffer, WriteQueue::Tables);
+    }
   }
-  for (DbClntPutBuffer* buffer : all) {
-    buffer->mayJoin ? stored.push_back(buffer) : sendAlone(buffer);
+  if (!stored) return;
+  stored->schemaIsOld = flush.schemaIsOld();
+  stored->owner->NoteAnswer(stored, 0);
+  for (DbClntPutBuffer *buffer = stored, *next; buffer; buffer = next) {
+    next = buffer->rider;
+    buffer->Free(env);
   }
-  if (stored.empty()) return;
-  for (DbClntPutBuffer* buffer : stored) {
-    completions.emplace_back(buffer->rows, /*isGateway=*/false);
-  }
-  puts->NoteAnswer(stored, 0);
-  for (size_t i = 0; i < stored.size(); ++i) completions[i].CallBack(stored[i]->writer, 0);
-  if (flush.schemaIsOld()) CodeOf([&] { return puts->table()->table().UpdateSchema(), 0; });
-  puts->MarkPutBufferClean(stored);
-}
-
-void DbClntPutBuffer::Free(JNIEnv*) {
-  DbClntPutBuffer* const self = this;
-  owner->MarkPutBufferClean({&self, 1});
 }
 
 }  // namespace vorl::fs

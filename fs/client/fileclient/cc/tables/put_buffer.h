@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <list>
@@ -22,20 +23,21 @@ class RowReader;
 // only some of them.
 //
 // Shared by its table's PutBuffers, whose lock guards it, and by the threads that wait for it. From
-// Leaving until Done, its rows and `mayJoin` belong to the thread that sends them. So does `rider`,
-// but only once that thread has called NoteStart(). The buffer pins its table until it is Done.
-struct DbClntPutBuffer final : WriteBuffer {
+// Leaving until Done, its rows belong to the thread that sends them, and then to the one that runs
+// their callbacks. `rider` belongs to the first of these once it has called NoteStart(). The buffer
+// pins its table until it is Done.
+struct DbClntPutBuffer final : WriteBuffer, ListLink<PutBuffers> {
   enum State {
     Live,      // takes rows
     Behind,    // was handed over, and waits for older buffers
     Leaving,   // the writer pool has it, it has joined another buffer, or its caller will send it
-    Answered,  // `flushError` is set; callbacks run
+    Answered,  // `flushError` is set; callbacks run, or wait for a worker
     Done,
   };
 
   struct Row {
-    ApiCommonPut* put;
-    uint64_t key;  // the hash of the row's key
+    ApiCommonPut* put;  // null once the row has gone back to its caller
+    uint64_t key;       // the hash of the row's key
   };
 
   // The hashes of the rows' keys, in the form that KeyHolders wants.
@@ -60,21 +62,28 @@ struct DbClntPutBuffer final : WriteBuffer {
   // Whether the only row of a call that flushes goes into this live buffer, and not into one of its
   // own.
   bool ShouldTakeOnlyRow(const Row& row, bool callerWaits) const;
-  // Whether all rows of this buffer have the same key, and callbacks that return at once.
-  bool IsBriefAndOfOneKey() const;
   // Lets the rows leave in the calling thread's turn, and not in their table's. If a worker only
   // starts them, they leave in the turn of FlowOfWorkers(). Does nothing if they are Leaving
-  // already, or if another thread waits for them and this one doesn't.
-  void MoveToThisThread(bool waits);
+  // already, or if another thread waits for them and this one doesn't. `awaited` becomes
+  // numAwaited.
+  void MoveToThisThread(size_t awaited);
 
+  // On the writer pool: sends the rows. On the callback pool: runs their callbacks.
   void Run(JNIEnv** env) override;
   int FlushWrite(JNIEnv** env) override;
-  // Sends the rows of this buffer and its riders in one request, once. Buffers whose row the server
-  // has stored become Done. The others are queued again, and each leaves by itself. So this buffer
-  // may be gone afterwards.
+  // Sends the rows of this buffer and its riders in one request, once. Those that the server hasn't
+  // stored are queued again, and each buffer leaves by itself. So this buffer may be gone
+  // afterwards.
   void SendWithRiders(JNIEnv* env);
+  // Runs the callbacks here if they are brief, and otherwise on the callback pool.
   void Free(JNIEnv* env) override;
   ServerName Server() override;
+  // Gives rows without a callback back to their callers. These may free them as soon as this buffer
+  // is Answered. Sets uncalledBytes.
+  void ReleaseRows();
+  void CallBack(JNIEnv* env);
+  // Runs the callbacks. Afterwards this buffer is Done, and may be gone.
+  void End(JNIEnv* env);
 
   // Empty for a buffer of a feed: such buffers leave one at a time anyway, whatever their keys.
   Keys keys() const { return {feed.empty() ? std::span(rows) : std::span<const Row>()}; }
@@ -100,17 +109,17 @@ struct DbClntPutBuffer final : WriteBuffer {
   size_t descriptorBytes = 0;  // the most that the rows take of the request's message
 
   State state = Live;
-  bool isAwaited = false;  // a thread or a RowReader waits for its rows
-  // Whether this buffer and others may share a request: nothing in it can hold up the rows of the
-  // others for long.
-  bool mayJoin = false;
+  // 0: nobody waits for this buffer. Otherwise a thread or a RowReader does, and waits for so many
+  // buffers at once.
+  size_t numAwaited = 0;
   // The thread that waits for this buffer's only row sends it, and not the writer pool. The row
   // doesn't call Java, so that thread needs no Java environment.
   bool isSentByCaller = false;
   // The first buffer that has joined this one, or the next one that has joined the same buffer.
   DbClntPutBuffer* rider = nullptr;
-  uint64_t sharedBytes = 0;  // of this buffer and those that have joined it
-  bool isIndexed = false;    // liveKeys_ of its PutBuffers has its keys while this is Live
+  uint64_t sharedBytes = 0;   // of this buffer and those that have joined it
+  std::vector<Row> unstored;  // what a shared request has left to send; empty: all rows
+  bool isIndexed = false;     // liveKeys_ of its PutBuffers has its keys while this is Live
   // The younger buffers that wait until this one is answered, because they have a key in common
   // with it. Each has taken over one of its keys in keysUnderWay_, so this never outgrows `rows`.
   std::vector<DbClntPutBuffer*> followers;
@@ -129,6 +138,15 @@ struct DbClntPutBuffer final : WriteBuffer {
   bool hasUnheardRow = false;  // has a row whose failure no caller would learn of
   std::vector<uint64_t> streams;
   int flushError = 0;
+  bool schemaIsOld = false;
+  // About how many bytes the buffer takes until its callbacks have returned. 0 if none of them runs
+  // code of the program: then they need no thread of the callback pool.
+  uint64_t uncalledBytes = 0;
+  // The numbers of older buffers with these keys, whose callbacks begin first.
+  std::vector<uint64_t> calledAfter;
+  std::atomic<bool> isFollowed{false};  // a younger buffer has one of these keys
+  std::atomic<bool> isCallingBack{false};
+  List<DbClntPutBuffer, PutBuffers> calledNext;  // they wait until this buffer's callbacks begin
   std::condition_variable answered;
   std::condition_variable done;
 };

@@ -147,8 +147,7 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   // row doesn't join them, they don't wait for older puts of its key.
   const Buffer* found = SearchLocked(wanted, fresh->creds.uid());
   if (found && !(*found)->ShouldTakeOnlyRow({row, wanted.keyHash}, call->blocks)) {
-    (*found)->mayJoin = (*found)->IsBriefAndOfOneKey();
-    AskForLocked(*std::exchange(found, nullptr), /*waits=*/false, &waker);
+    AskForLocked(*std::exchange(found, nullptr), /*awaited=*/0, &waker);
   }
   if (!found) found = InsertLocked(std::move(fresh), wanted);
   // If the call doesn't wait for this row, the table may be gone once the row is answered. So the
@@ -157,11 +156,10 @@ int PutBuffers::PutOnlyRow(ApiCommonPut* row, int64_t rowSize, PutCall* call) {
   MakeRoomLocked(*found, {&row, 1}, flushes);
   AddLocked(*found, {row, wanted.keyHash, wanted.size, wanted.descriptor}, flushes);
   DbClntPutBuffer& buffer = **found;
-  buffer.mayJoin = buffer.IsBriefAndOfOneKey();
   // If other calls have rows in this buffer, their threads flush it, too.
-  buffer.isSentByCaller = buffer.rows.size() == 1 && buffer.mayJoin && call->blocks &&
-                          !row->isCalledBack() && !keysUnderWay_.Find(wanted.keyHash) &&
-                          inFlight_.size() < FewUnderWay;
+  buffer.isSentByCaller = buffer.rows.size() == 1 && buffer.feed.empty() && !buffer.isGateway &&
+                          call->blocks && !row->isCalledBack() &&
+                          !keysUnderWay_.Find(wanted.keyHash) && inFlight_.size() < FewUnderWay;
   AskForLocked(*found, call->blocks, &waker);
   // This uses the table, too, so it needs the lock.
   TellIfSlow(timer, "PutRow", table_);
@@ -296,7 +294,7 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, const Wanted& 
     }
   } catch (...) {
     if (feed && !feed->empty() && feed->back() == buffer) feed->pop_back();
-    flusher.BuffersEnded(table_);
+    flusher.BufferEnded(table_);
     throw;
   }
   ++numbers_;
@@ -398,6 +396,13 @@ bool PutBuffers::HasRoomLocked(ServerName server) const {
 }
 
 void PutBuffers::AwaitRoomAt(ServerName server, Lock& lock) {
+  const auto fewAreUncalled = [&] {
+    return flushedPutBytes_ + uncalled_.counted() <= PUT_BUFFER_MEMORY_THRESHOLD;
+  };
+  if (callbackDepth == 0 && !fewAreUncalled()) {
+    WorkerPool::GoOn(ServerOfAll());
+    uncalled_.AwaitRoom(lock, room_, fewAreUncalled);
+  }
   if (HasRoomLocked(server)) return;
   lock.unlock();
   const SlowOperation timer;
@@ -451,18 +456,19 @@ void PutBuffers::EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker
 }
 
 PutBuffers::Terms PutBuffers::TermsOf(const DbClntPutBuffer& buffer) {
-  return {buffer.tablet.get(), buffer.creds.uid(), buffer.isAwaited ? nullptr : buffer.flow};
+  return {buffer.tablet.get(), buffer.creds.uid(), buffer.isGateway,
+          buffer.numAwaited == 1 ? nullptr : buffer.flow};
 }
 
-// Calls that each put a row share requests: while the buffer of one of them waits in the writer
-// pool's queue, those of the others join it. The rows keep their own buffers, so no put fails
-// because of another buffer's row, or waits until the server takes that. Answers whether `buffer`
-// has joined another one.
+// Buffers share requests: while one waits in the writer pool's queue, others join it. The rows keep
+// their own buffers, so no put fails because of another buffer's row, or waits until the server
+// takes that. Answers whether `buffer` has joined another one.
 //
-// Rows for which threads or reads wait join each other. All others join only rows with the same
-// flow: a row of another thread may have to wait for many turns of that thread.
+// Buffers that are awaited alone join each other. All others join only buffers with the same flow:
+// a buffer of another thread may have to wait for many turns of that thread. The buffers of feeds
+// have their own order.
 bool PutBuffers::ShareRequestLocked(DbClntPutBuffer* buffer) {
-  if (!buffer->mayJoin) return false;
+  if (!buffer->feed.empty()) return false;
   const uint64_t target = TARGET_PUTBUFFER_SIZE.load(std::memory_order_relaxed);
   buffer->sharedBytes = buffer->bytesUsed;
   bool hasJoined = false;
@@ -489,23 +495,24 @@ void PutBuffers::NoteStart(DbClntPutBuffer* buffer) {
   UncountBehindLocked(buffer);
 }
 
-// Call this if the calling thread needs the rows of this buffer, or starts them. MoveToThisThread()
-// tells in whose turn they leave. The older rows of their feed leave in the same turn. If the
-// thread waits for a single row, so do the older ones of its key.
-void PutBuffers::AskForLocked(Buffer buffer, bool waits, WorkerPool::Waker* waker) {
+// Call this if the calling thread needs the rows of this buffer, or starts them. `awaited` is the
+// number of buffers for which it waits. MoveToThisThread() tells in whose turn the rows leave. The
+// older rows of their feed leave in the same turn. If the thread waits for a single row, so do the
+// older ones of its key.
+void PutBuffers::AskForLocked(Buffer buffer, size_t awaited, WorkerPool::Waker* waker) {
   if (buffer->state >= DbClntPutBuffer::Leaving) return;
   if (!buffer->feed.empty()) {
     const std::deque<Buffer>& feed = feeds_[buffer->feed];
-    for (auto older = feed.begin(); *older != buffer; ++older) (*older)->MoveToThisThread(waits);
+    for (auto older = feed.begin(); *older != buffer; ++older) (*older)->MoveToThisThread(awaited);
   }
-  buffer->MoveToThisThread(waits);
+  buffer->MoveToThisThread(awaited);
   HandOverLocked(buffer, waker);
-  if (!waits) return;
+  if (awaited == 0) return;
   // What an awaited buffer waits for was moved when that buffer was asked for. A buffer with
   // several rows may wait for several others, but knows only one of them. The rest keep their
   // turns.
-  for (auto* older = buffer->older; older && !older->isAwaited; older = older->older) {
-    older->MoveToThisThread(waits);
+  for (auto* older = buffer->older; older && older->numAwaited == 0; older = older->older) {
+    older->MoveToThisThread(awaited);
   }
 }
 
@@ -519,6 +526,12 @@ void PutBuffers::HandOverLocked(Buffer buffer, WorkerPool::Waker* waker) {
   GTRACE(Client, DEBUG, "Removing from putbufMap for table %s: startKey %s, endKey %s",
          table_->name(), Printable(buffer->startKey), Printable(buffer->endKey));
   keysUnderWay_.Enter(buffer->keys(), buffer.get(), [&](DbClntPutBuffer* older) {
+    std::vector<uint64_t>& before = buffer->calledAfter;
+    if (before.empty() || before.back() != older->number) {
+      CodeOf([&] { return before.push_back(older->number), 0; });
+    }
+    older->isFollowed = true;
+    if (older->state == DbClntPutBuffer::Answered) return;
     if (!older->followers.empty() && older->followers.back() == buffer.get()) return;
     older->followers.push_back(buffer.get());
     ++buffer->numBefore;
@@ -608,7 +621,8 @@ void PutBuffers::WaitForRange(Lock& lock, std::string_view start, std::string_vi
 
 int PutBuffers::FlushSpecificPutBuffers(const PutCall& call) {
   Lock lock(mtx_);
-  for (const PutCall::Touched& touched : call.buffers) AskForLocked(touched.buffer, call.blocks);
+  const size_t awaited = call.blocks ? call.buffers.size() : 0;
+  for (const PutCall::Touched& touched : call.buffers) AskForLocked(touched.buffer, awaited);
   if (!call.blocks) return 0;
   if (const Buffer& first = call.buffers.front().buffer; first->isSentByCaller) {
     lock.unlock();
@@ -662,7 +676,6 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
     if (CodeOf([&] { return IndexLocked(*range), 0; })) {
       HandOverRangeLocked(key);  // there is no memory to find out which buffer has the key
     } else if (DbClntPutBuffer* const holder = liveKeys_.Find(hash)) {
-      holder->mayJoin = holder->IsBriefAndOfOneKey();
       AskForLocked(live_.at(holder->number));
     } else if (inFlight_.empty() ||
                Clock::Get().SteadyMillis() - range->front()->ctime >= BesideReadsMillis) {
@@ -672,7 +685,7 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
     }
   }
   DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);
-  if (!latest) return nullptr;
+  if (!latest || latest->state == DbClntPutBuffer::Answered) return nullptr;
   const Buffer& buffer = inFlight_.at(latest->number);
   AskForLocked(buffer);
   return buffer;
@@ -683,9 +696,10 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
          table_->name(), inFlight_.size());
   const uint64_t last = numbers_;
-  ForEachLiveLocked([&, isWanted = MeetsRange(start, end)](const Buffer& buffer) {
-    if (isWanted(*buffer)) AskForLocked(buffer);
-  });
+  ForEachLiveLocked(
+      [&, isWanted = MeetsRange(start, end), awaited = live_.size()](const Buffer& buffer) {
+        if (isWanted(*buffer)) AskForLocked(buffer, awaited);
+      });
   ForEachLiveLocked([this](const Buffer& buffer) { HandOverLocked(buffer); });
   WaitForRange(lock, start, end, last);
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
@@ -715,7 +729,8 @@ int PutBuffers::FlushPutBuffers(uint64_t streamId) {
   const auto wereLive = std::find_if(buffers.begin(), buffers.end(), [](const Buffer& buffer) {
     return buffer->state == DbClntPutBuffer::Live;
   });
-  std::for_each(wereLive, buffers.end(), [this](const Buffer& buffer) { AskForLocked(buffer); });
+  std::for_each(wereLive, buffers.end(),
+                [&](const Buffer& buffer) { AskForLocked(buffer, buffers.size()); });
   WaitFor(lock, buffers);
   const auto failed = std::find_if(wereLive, buffers.end(),
                                    [](const Buffer& buffer) { return buffer->flushError; });
@@ -732,12 +747,13 @@ void PutBuffers::HandOverOlderThan(uint64_t millis) {
   });
 }
 
-void PutBuffers::NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err) {
+void PutBuffers::NoteAnswer(DbClntPutBuffer* withRiders, int err) {
+  for (auto* buffer = withRiders; buffer; buffer = buffer->rider) buffer->ReleaseRows();
   List<RowReader, RowReader> readers;
   {
     WorkerPool::Waker waker;  // for the followers, whose workers will need the lock
     const Lock lock(mtx_);
-    for (DbClntPutBuffer* buffer : buffers) {
+    for (auto* buffer = withRiders; buffer; buffer = buffer->rider) {
       NoteAnswerLocked(buffer, err, &waker);
       readers.TakeFront(&buffer->readers);
     }
@@ -752,7 +768,7 @@ void PutBuffers::NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err) 
   }
   // Only now, or the threads that are woken would wait for the lock. The buffers stay until the
   // calling thread has marked them clean.
-  for (DbClntPutBuffer* buffer : buffers) buffer->answered.notify_all();
+  for (auto* buffer = withRiders; buffer; buffer = buffer->rider) buffer->answered.notify_all();
   WorkerPool::Waker waker;
   while (RowReader* const reader = readers.PopFront()) reader->EndWaitForRow(&waker);
 }
@@ -765,13 +781,15 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
   buffer->flushError = err;
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;
+  // Its keys must lead the next buffer to the callbacks that still wait.
+  if (buffer->uncalledBytes == 0 && CalledBeforeLocked(buffer)) buffer->uncalledBytes = 4096;
+  uncalled_.Add(buffer->uncalledBytes);
   // A buffer has no bytes if there was no memory for its first row.
   if (buffer->bytesUsed > 0 && unflushedPutBytes_ + flushedPutBytes_ == 0) {
     UnsentData::Note(UnsentData::Tables, false);
   }
   if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
-  keysUnderWay_.Leave(buffer->keys(), buffer);
-  keysUnderWay_.Release(&buffer->roomUnderWay);
+  if (buffer->uncalledBytes == 0) LeaveKeysLocked(buffer);
   for (DbClntPutBuffer* follower : buffer->followers) {
     if (follower->older == buffer) follower->older = nullptr;
     if (--follower->numBefore > 0) continue;
@@ -780,24 +798,70 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
   }
 }
 
-void PutBuffers::MarkPutBufferClean(std::span<DbClntPutBuffer* const> buffers) {
+void PutBuffers::LeaveKeysLocked(DbClntPutBuffer* buffer) {
+  keysUnderWay_.Leave(buffer->keys(), buffer);
+  keysUnderWay_.Release(&buffer->roomUnderWay);
+}
+
+// The older buffer with the same row whose callbacks haven't returned. Null if there is none.
+PutBuffers::Buffer PutBuffers::CalledBeforeLocked(DbClntPutBuffer* buffer) const {
+  for (auto& before = buffer->calledAfter; !before.empty(); before.pop_back()) {
+    const auto older = inFlight_.find(before.back());
+    if (older != inFlight_.end() && older->second->uncalledBytes > 0) return older->second;
+  }
+  return nullptr;
+}
+
+void PutBuffers::EnqueueCallbacks(DbClntPutBuffer* buffer) {
+  if (buffer->calledAfter.empty()) return void(g_CallbackPool.Enq(buffer, WriteQueue::Tables));
+  WorkerPool::Waker waker;
+  const Lock lock(mtx_);
+  EnqueueCallbacksLocked(buffer, &waker);
+}
+
+void PutBuffers::EnqueueCallbacksLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker) {
+  for (std::vector<uint64_t>& before = buffer->calledAfter;; before.pop_back()) {
+    const Buffer older = CalledBeforeLocked(buffer);
+    if (older && !older->isCallingBack) return older->calledNext.PushBack(buffer);
+    if (before.size() <= 1) break;  // BeginCallbacks() needs the last one
+  }
+  g_CallbackPool.Enq(buffer, WriteQueue::Tables, waker);
+}
+
+void PutBuffers::BeginCallbacks(DbClntPutBuffer* buffer) {
+  constexpr std::chrono::microseconds HeadStart(300);
+  buffer->isCallingBack = true;
+  if (buffer->calledAfter.empty() && !buffer->isFollowed) return;
+  WorkerPool::Waker waker;
+  Lock lock(mtx_);
+  if (const Buffer older = CalledBeforeLocked(buffer)) {
+    // Its callback has begun, but may not have got far. It may take long, or even wait for this
+    // one.
+    older->done.wait_for(lock, HeadStart, [&] { return older->state == DbClntPutBuffer::Done; });
+  }
+  while (DbClntPutBuffer* const next = buffer->calledNext.PopFront()) {
+    EnqueueCallbacksLocked(next, &waker);
+  }
+}
+
+void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
   Inode* const table = table_;
   {
-    ByAge done;  // keeps them until their threads are woken
     Lock lock(mtx_);
-    for (DbClntPutBuffer* each : buffers) {
-      const Buffer& buffer = done.insert(inFlight_.extract(each->number)).position->second;
-      buffer->state = DbClntPutBuffer::Done;
-      if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
-        std::erase(feed->second, buffer);
-        StartFeedLocked(feed->first);
-        if (feed->second.empty()) feeds_.erase(feed);
-      }
+    const Buffer buffer = std::move(inFlight_.extract(done->number).mapped());
+    buffer->state = DbClntPutBuffer::Done;
+    if (buffer->uncalledBytes > 0) LeaveKeysLocked(done);
+    uncalled_.Remove(buffer->uncalledBytes);
+    if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
+      std::erase(feed->second, buffer);
+      StartFeedLocked(feed->first);
+      if (feed->second.empty()) feeds_.erase(feed);
     }
     lock.unlock();  // or the threads that are woken would wait for it
-    for (const auto& [number, buffer] : done) buffer->done.notify_all();
+    buffer->done.notify_all();
+    room_.notify_one();
   }
-  table->iTab()->client()->putFlusher_->BuffersEnded(table, buffers.size());
+  table->iTab()->client()->putFlusher_->BufferEnded(table);
 }
 
 void Inode::DrainPutBuffers() {

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/worker_pool.h"
+#include "fs/client/fileclient/cc/data/uncalled_bytes.h"
 #include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/client/fileclient/cc/tables/key_holders.h"
 #include "fs/client/fileclient/cc/tables/range_map.h"
@@ -143,9 +144,14 @@ class PutBuffers {
 
   // The writer pool has begun a buffer that others may have joined. From now on, none joins it.
   void NoteStart(DbClntPutBuffer* buffer);
-  void NoteAnswer(std::span<DbClntPutBuffer* const> buffers, int err);
-  // The buffers are done. This may free them, this object and the client.
-  void MarkPutBufferClean(std::span<DbClntPutBuffer* const> buffers);
+  void NoteAnswer(DbClntPutBuffer* withRiders, int err);
+  // Gives an answered buffer to the callback pool. The callbacks of one row begin in the order of
+  // its puts, but then run side by side.
+  void EnqueueCallbacks(DbClntPutBuffer* buffer);
+  // Call this just before the buffer's callbacks.
+  void BeginCallbacks(DbClntPutBuffer* buffer);
+  // Call this after the buffer's callbacks. It may free the buffer, this object and the client.
+  void MarkPutBufferClean(DbClntPutBuffer* done);
   // A thread has an InCallback on its stack while it runs the callbacks of rows.
   struct InCallback {
     InCallback();
@@ -191,10 +197,13 @@ class PutBuffers {
   void CountBehindLocked(DbClntPutBuffer* buffer);
   void UncountBehindLocked(DbClntPutBuffer* buffer);
   bool ShareRequestLocked(DbClntPutBuffer* buffer);
+  Buffer CalledBeforeLocked(DbClntPutBuffer* buffer) const;
+  void EnqueueCallbacksLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker);
+  void LeaveKeysLocked(DbClntPutBuffer* buffer);
   void NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker);
   void EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker = nullptr);
 
-  void AskForLocked(Buffer buffer, bool waits = true, WorkerPool::Waker* waker = nullptr);
+  void AskForLocked(Buffer buffer, size_t awaited = 1, WorkerPool::Waker* waker = nullptr);
   void HandOverLocked(Buffer buffer, WorkerPool::Waker* waker = nullptr);
   void HandOverRangeLocked(std::string_view key);
   Buffer HandOverKeyLocked(std::string_view key);
@@ -215,7 +224,8 @@ class PutBuffers {
   uint64_t unflushedPutBytes_ = 0;  // of live buffers
 
   alignas(64) uint64_t flushedPutBytes_ = 0;  // of buffers that were handed over and have no answer
-  std::condition_variable room_;              // flushedPutBytes_ has room for one more writer
+  UncalledBytes uncalled_;                    // of answered buffers
+  std::condition_variable room_;              // these two have room for one more writer
   std::condition_variable fewerAreBehind_;    // a count in numBehind_ is back at its limit
   uint64_t numbers_ = 0;
   RangeMap<std::vector<Buffer>> putbufMap_;  // live buffers by range, in each one for each user
@@ -233,9 +243,10 @@ class PutBuffers {
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;
   int waitingCallbacks_ = 0;
   // The buffers in the writer pool's queue that others may join. What they must have in common: the
-  // tablet, the user, and the flow. For rows for which threads wait, null stands for all flows.
-  // These buffers are Leaving, so what TermsOf() answers for them stays the same.
-  using Terms = std::tuple<const TabletEntry*, uid_t, const void*>;
+  // tablet, the user, whether the rows came already encoded, and the flow. For buffers that are
+  // awaited alone, null stands for all flows. These buffers are Leaving, so what TermsOf() answers
+  // for them stays the same.
+  using Terms = std::tuple<const TabletEntry*, uid_t, bool, const void*>;
   static Terms TermsOf(const DbClntPutBuffer& buffer);
   std::map<Terms, DbClntPutBuffer*> joinable_;
 };

@@ -130,17 +130,17 @@ bool PutFlusher::PinIfBuffered(Inode* table) {
   return true;
 }
 
-void PutFlusher::BuffersEnded(Inode* table, int count) {
+void PutFlusher::BufferEnded(Inode* table) {
   bool isLast;
   {
     Hold hold(mtx_);
     const auto buffers = buffersOf_.find(table);
-    isLast = (buffers->second -= count) == 0;
+    isLast = --buffers->second == 0;
     if (isLast) buffersOf_.erase(buffers);
   }
   if (isLast) table->iTab()->Unpin(table);
   Hold hold(mtx_);
-  if ((pins_ -= count) == 0) changed_.notify_all();
+  if (--pins_ == 0) changed_.notify_all();
 }
 
 }  // namespace vorl::fs

@@ -30,10 +30,10 @@ class PutFlusher {
   // Ends the thread, and then does the same.
   void Finish();
 
-  // Call these two when a put buffer of the table begins, and when some end. In between, the table
-  // is pinned. After BuffersEnded() the client may be gone.
+  // Call these two when a put buffer of the table begins, and when it ends. In between, the table
+  // is pinned. After BufferEnded() the client may be gone.
   void BufferBegun(Inode* table);
-  void BuffersEnded(Inode* table, int count = 1);
+  void BufferEnded(Inode* table);
   // Pins a table that can't be found by its fid any more. If it has no put buffer, does nothing and
   // answers false.
   bool PinIfBuffered(Inode* table);

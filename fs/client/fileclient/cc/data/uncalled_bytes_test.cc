@@ -1,0 +1,88 @@
+#include "fs/client/fileclient/cc/data/uncalled_bytes.h"
+
+#include <gtest/gtest.h>
+
+#include "fs/common/manual_clock.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr uint64_t MiB = 1 << 20;
+
+// Each pause ends at once, after a call of `meanwhile`.
+class PausesClock : public ManualClock {
+ public:
+  bool IdleUntil(std::unique_lock<std::mutex>&, std::condition_variable&, uint64_t deadline,
+                 const std::function<bool()>& done) override {
+    if (done()) return true;
+    Advance(deadline - SteadyMillis());
+    ++pauses_;
+    if (meanwhile_) meanwhile_();
+    return done();
+  }
+
+  int pauses_ = 0;
+  std::function<void()> meanwhile_;
+};
+
+class UncalledBytesTest : public testing::Test {
+ protected:
+  // Waits until at most `limit` bytes count, those of `unsent_` included. Answers for how long.
+  uint64_t Await(uint64_t limit) {
+    const uint64_t before = clock_.SteadyMillis();
+    bytes_.AwaitRoom(lock_, changed_, [&] { return unsent_ + bytes_.counted() <= limit; });
+    return clock_.SteadyMillis() - before;
+  }
+
+  PausesClock clock_;
+  std::mutex mtx_;
+  std::unique_lock<std::mutex> lock_{mtx_};
+  std::condition_variable changed_;
+  uint64_t unsent_ = 0;
+  UncalledBytes bytes_;
+};
+
+// The more bytes are excused, the longer the next pauses. So memory grows slowly.
+TEST_F(UncalledBytesTest, EndEachWaitThoughNoCallbackReturns) {
+  bytes_.Add(10 * MiB);
+  EXPECT_LT(Await(MiB), 1000u);
+  bytes_.Add(50 * MiB);
+  const uint64_t millis = Await(MiB);
+  EXPECT_GT(millis, 10000u);
+  EXPECT_LT(millis, 20000u);
+}
+
+TEST_F(UncalledBytesTest, KeepTheLimitWhileThreadsFindRoom) {
+  bytes_.Add(10 * MiB);
+  clock_.meanwhile_ = [&] {
+    if (clock_.pauses_ < 100) return Await(10 * MiB), void();  // another thread
+    bytes_.Remove(9 * MiB);
+  };
+  Await(MiB);
+  EXPECT_EQ(100, clock_.pauses_);
+  EXPECT_EQ(0u, bytes_.excused());
+}
+
+TEST_F(UncalledBytesTest, ExcuseNothingThatWaitsForAServer) {
+  unsent_ = 2 * MiB;
+  bytes_.Add(MiB / 2);
+  clock_.meanwhile_ = [&] {
+    if (clock_.pauses_ == 100) unsent_ = 0;
+  };
+  Await(MiB);
+  EXPECT_EQ(100, clock_.pauses_);
+}
+
+// Writers are mostly faster than callbacks, so the bytes that wait never become few by themselves.
+TEST_F(UncalledBytesTest, GetTheirLimitBackWhenCallbacksReturn) {
+  bytes_.Add(20 * MiB);
+  Await(MiB);
+  for (int i = 0; i < 40; ++i) {
+    bytes_.Remove(MiB);
+    bytes_.Add(MiB);
+  }
+  EXPECT_EQ(0u, bytes_.excused());
+}
+
+}  // namespace
+}  // namespace vorl::fs
