@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/quibra/cc/producer/activity.h"
 #include "fs/common/prefetch.h"
 #include "fs/common/trace/trace.h"
@@ -31,11 +30,11 @@ BufferPool::BufferPool(int64_t bufferMemory)
 }
 
 // If several threads try at the same time, each may go beyond the limit by one grant.
-bool BufferPool::TryGrant(uint64_t size) {
+bool BufferPool::TryGrant(uint64_t size, uint64_t excused) {
   // Fetches the cache line of poolSz_ once for both steps. Otherwise the load would fetch it for
   // reading, and the addition once more for writing.
   PrefetchToWrite(&poolSz_);
-  if (poolSz_.load(std::memory_order_relaxed) + size > maxSz_) return false;
+  if (poolSz_.load(std::memory_order_relaxed) + size > maxSz_ + excused) return false;
   poolSz_.fetch_add(size, std::memory_order_relaxed);
   return true;
 }
@@ -73,8 +72,7 @@ uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
   if (claimWaiters_.empty()) releasedSz_ = 0;
   claimWaiters_.push_back(&waiter);
   hasWaiters_ = true;
-  const WriteQueue::BlockingScope blocking;
-  waiter.cv.wait(lock, [&] { return waiter.granted; });
+  uncalled_.AwaitRoom(lock, waiter.cv, [&] { return GrantLocked(), waiter.granted; });
   return want;
 }
 
@@ -82,7 +80,7 @@ uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
 // So the first in line also gets its claim once eight times as much has been released while it was
 // waiting. That is still little enough for the pool to shrink to its limit when the callbacks end.
 bool BufferPool::GrantFirstLocked(uint64_t size) {
-  if (TryGrant(size)) {
+  if (TryGrant(size, uncalled_.excused())) {
     releasedSz_ = 0;
     return true;
   }
@@ -98,6 +96,23 @@ void BufferPool::ReleaseClaim(uint64_t claim) {
   poolSz_ -= claim;
   if (claimWaiters_.empty()) return;
   releasedSz_ += claim;
+  GrantLocked();
+}
+
+void BufferPool::NoteAnswered(uint64_t claim) {
+  std::lock_guard<std::mutex> hold(poolMutex_);
+  uncalled_.Add(claim);
+}
+
+void BufferPool::NoteCalledBack(uint64_t claim) {
+  {
+    std::lock_guard<std::mutex> hold(poolMutex_);
+    uncalled_.Remove(claim);
+  }
+  ReleaseClaim(claim);
+}
+
+void BufferPool::GrantLocked() {
   while (!claimWaiters_.empty() && GrantFirstLocked(claimWaiters_.front()->sz)) {
     claimWaiters_.front()->granted = true;
     claimWaiters_.front()->cv.notify_one();

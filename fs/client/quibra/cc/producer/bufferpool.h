@@ -6,6 +6,8 @@
 #include <deque>
 #include <mutex>
 
+#include "fs/client/fileclient/cc/data/uncalled_bytes.h"
+
 namespace vorl::fs {
 
 // Counts the bytes of a producer's records that haven't been called back, and holds senders
@@ -20,6 +22,10 @@ class BufferPool {
   // the pool's limit.
   uint64_t GetClaimForRecord(uint64_t size, bool canWait);
   void ReleaseClaim(uint64_t claim);
+  // Call these two for a claim whose records are stored: before their callbacks, and afterwards.
+  // The second one releases the claim.
+  void NoteAnswered(uint64_t claim);
+  void NoteCalledBack(uint64_t claim);
 
   // The bytes that are claimed. They include what is left of the advances, which is less than a
   // 256th of the pool.
@@ -42,9 +48,10 @@ class BufferPool {
   };
   static constexpr unsigned Advances = 16;
 
-  bool TryGrant(uint64_t size);
+  bool TryGrant(uint64_t size, uint64_t excused = 0);
   bool TryAdvance(uint64_t size);
   bool GrantFirstLocked(uint64_t size);
+  void GrantLocked();
 
   const uint64_t maxSz_;
   const uint64_t forceFlushThreshSz_;
@@ -56,6 +63,7 @@ class BufferPool {
   std::mutex poolMutex_;                             // innermost
   std::deque<BufferPoolClaimWaiter*> claimWaiters_;  // guarded by poolMutex_; the oldest first
   uint64_t releasedSz_ = 0;  // guarded by poolMutex_; the bytes released for the first in line
+  UncalledBytes uncalled_;   // guarded by poolMutex_
 
   Advance advances_[Advances];
 };

@@ -144,6 +144,38 @@ TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
   EXPECT_EQ(Values("t").size(), 100u);
 }
 
+// The callbacks may need a lock that the sender holds.
+TEST_P(ProducerWaits, EndThoughNoCallbackReturns) {
+  const struct {
+    const char* memory;
+    size_t size;
+    bool isBusy = false;  // each put takes one row, and the server is too busy for the others
+  } cases[] = {{"10240", 2048}, {"33554432", 1 << 16}, {"33554432", 1 << 16, true}};
+  for (const auto& one : cases) {
+    SCOPED_TRACE(std::string(one.memory) + (one.isBusy ? ", busy" : ""));
+    if (one.isBusy) {
+      Forge<PutResponse>(
+          Tables, PutProc,
+          [](PutResponse* reply) {
+            for (int row = 1; row < reply->rowstatus_size(); ++row)
+              reply->set_rowstatus(row, EAGAIN);
+          },
+          1000);
+    }
+    TestProducer producer(With(one.memory));
+    Gate gate;
+    auto sender = Aside([&] {
+      for (int i = 0; i < 60; ++i)
+        producer.Send(t_, 0, std::string(one.size, 'v'), "", gate.Stop());
+    });
+    EXPECT_TRUE(Eventually([&] { return clock().Advance(100), IsDone(sender); }));
+    gate.open = true;
+    sender.get();
+    producer.Flush();
+    Heal();
+  }
+}
+
 TEST_P(ProducerWaits, LetSendersInThoughCallbacksTakeAllRoom) {
   struct Endless {
     static void SendAgain(int32_t, streams_producer_record_t record, int, int64_t, void* self) {
@@ -271,7 +303,13 @@ TEST_P(ProducerWaits, EndSoonWhateverOthersHaveQueued) {
     };
     for (Gate& gate : busy) start(gate.Stop());
     EXPECT_TRUE(busy[0].WaitUntilReached() && busy[1].WaitUntilReached());
-    for (int i = 0; i < 10; ++i) start([&] { numFirst += last->calls == 0; });
+    for (int i = 0; i < 10; ++i) {
+      start([&] {
+        std::this_thread::sleep_for(
+            std::chrono::milliseconds(5));  // the callback has its own thread, which has to wake up
+        numFirst += last->calls == 0;
+      });
+    }
     if (hasOlderRequest) producer.Send(tp, Full);
     last = &producer.Send(tp);
     const int64_t mark = buffer->BeginFlush();
@@ -372,6 +410,22 @@ TEST_F(ProducerOrder, HoldsWhenATopicIsReadAgain) {
   gate.open = true;
   producer.Flush();
   EXPECT_EQ(earlier.Result() + ", " + later.Result(), "0@1, 0@2");
+}
+
+TEST_F(ProducerOrder, HoldsForCallbacksButTheyHoldUpNoPut) {
+  TestProducer producer({{"streams.parallel.flushers.per.partition", "false"}});
+  Gate gates[2];  // as many as the writer pool has threads
+  for (const int partition : {0, 1}) {
+    producer.Send(t_, partition, Full, "", gates[partition].Stop());
+    EXPECT_TRUE(gates[partition].WaitUntilReached());
+  }
+  const Sent& later = producer.Send(t_, 0, Full);
+  EXPECT_TRUE(Eventually([&] { return Values("t").size() == 2; }));
+  GiveItAChance();
+  EXPECT_EQ(later.calls, 0);
+  gates[0].open = gates[1].open = true;
+  producer.Flush();
+  EXPECT_EQ(later.calls, 1);
 }
 
 TEST_P(ProducerWaits, LetNoSenderWaitForATopicThatIsNoMore) {

@@ -97,11 +97,17 @@ void QuibraFlushBuffer::Begin(std::vector<ProducerRecordBatch> batches) {
 }
 
 ServerName QuibraFlushBuffer::Server() {
-  return sendBuffer_->Server();
+  const ServerName server = sendBuffer_->Server();
+  return isAnswered_ ? CallbacksOf(producer_, server) : server;
+}
+
+void QuibraFlushBuffer::Run(JNIEnv** env) {
+  if (!isAnswered_) return WriteBuffer::Run(env);
+  CodeOf([&] { return DoCallbacks(), 0; });
+  Free(*env);
 }
 
 int QuibraFlushBuffer::FlushWrite(JNIEnv**) {
-  const size_t from = settled_;
   Outcome outcome = err_;
   if (err_ == 0) {
     const int failure = CodeOf([&] { return outcome = Write(), 0; });
@@ -117,34 +123,36 @@ int QuibraFlushBuffer::FlushWrite(JNIEnv**) {
   if (std::exchange(needsMetadataRefresh_, false)) {
     producer_->topics_->RefreshTopicMetadataForTopic(sendBuffer_->topic().fullName);
   }
-  if (settled_ > from) DoCallbacks(from);
   return 0;
 }
 
-void QuibraFlushBuffer::DoCallbacks(size_t from) {
-  const auto batches = std::span(batches_).subspan(from, settled_ - from);
-  uint64_t numRecords = 0;
-  for (const ProducerRecordBatch& batch : batches) numRecords += batch.numRecords_;
-  sendBuffer_->NoteAnswered(numRecords);
-  {
-    const CallbackScope scope(producer_, CallbackScope::OfProducer);
-    batches.front().records().front()->DoCallbacks(batches, sendBuffer_->feedindex());
-  }
-  uint64_t claim = 0;
-  for (const ProducerRecordBatch& batch : batches) claim += batch.claim_;
-  producer_->bufferPool_.ReleaseClaim(claim);
+void QuibraFlushBuffer::DoCallbacks() {
+  const CallbackScope scope(producer_, CallbackScope::OfProducer);
+  batches_.front().records().front()->DoCallbacks(batches_, sendBuffer_->feedindex());
 }
 
 void QuibraFlushBuffer::Free(JNIEnv*) {
   QuibraProducer* const producer = producer_;
+  uint64_t numRecords = 0, claim = 0;
+  for (const ProducerRecordBatch& batch : batches_) {
+    numRecords += batch.numRecords_;
+    claim += batch.claim_;
+  }
   if (!open().empty()) {
     backOffMillis_ = std::min(backOffMillis_ + BackOffStep, LongestBackOff);
     return producer->timeBasedFlusher_.Postpone(this, backOffMillis_);
   }
+  if (!std::exchange(isAnswered_, true)) {
+    producer->flushes_.Begin();  // for this thread: the callbacks may be over before it is done
+    producer->bufferPool_.NoteAnswered(claim);
+    sendBuffer_->FlusherAnswered(this, batches_.front().seqnum_, numRecords, size_);
+    // Only now may the send buffer be allowed to begin its next flush.
+    producer->CheckAndForceFlush();
+    return producer->flushes_.End();
+  }
+  producer->bufferPool_.NoteCalledBack(claim);
   sendBuffer_->FlusherDone(batches_.front().seqnum_, size_);
   delete this;
-  // Only now may the send buffer be allowed to begin its next flush.
-  producer->CheckAndForceFlush();
   producer->flushes_.End();
 }
 

@@ -19,9 +19,9 @@ struct TabletEntry;
 
 // Batches of one partition on their way to a server: one put, with a row for each.
 //
-// An item of the writer pool, on one of its threads at a time. While a server is busy, the flush
-// waits with the time-based flusher instead. It keeps its send buffer alive, is counted by its
-// producer, and deletes itself after its last callback.
+// An item of the writer pool, which sends it, and then of the callback pool. While a server is
+// busy, the flush waits with the time-based flusher instead. It keeps its send buffer alive, is
+// counted by its producer, and deletes itself after its last callback.
 class QuibraFlushBuffer final : public WriteBuffer {
  public:
   // If `err` isn't 0, nothing is sent, and the records fail with it.
@@ -29,6 +29,7 @@ class QuibraFlushBuffer final : public WriteBuffer {
   // Call this before the flush is queued. From now on the producer counts it.
   void Begin(std::vector<ProducerRecordBatch> batches);
 
+  void Run(JNIEnv** env) override;
   int FlushWrite(JNIEnv** env) override;
   void Free(JNIEnv* env) override;
   ServerName Server() override;
@@ -45,7 +46,7 @@ class QuibraFlushBuffer final : public WriteBuffer {
   int Put(StreamScope& stream, const TabletEntry& tablet, std::string_view rowKey,
           PutResponse* reply);
   int Settle(const PutResponse& reply);
-  void DoCallbacks(size_t from);
+  void DoCallbacks();
 
   const std::shared_ptr<QuibraSendBuffer> sendBuffer_;
   QuibraProducer* const producer_;
@@ -53,7 +54,8 @@ class QuibraFlushBuffer final : public WriteBuffer {
   const uint64_t size_;
   const int err_;
 
-  size_t settled_ = 0;  // how many batches have their result
+  size_t settled_ = 0;       // how many batches have their result
+  bool isAnswered_ = false;  // all have it, and are to be called back
   bool needsMetadataRefresh_ = false;
   int misdirected_ = 0;  // how many puts in a row went to the wrong tablet
   uint64_t backOffMillis_ = 0;

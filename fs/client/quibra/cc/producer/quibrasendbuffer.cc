@@ -41,18 +41,20 @@ ServerName QuibraSendBuffer::Server() const {
 bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait) {
   std::unique_lock<std::mutex> lock = LockSoon(&mtx_);
   const auto needsBatch = [this] { return batches_.empty() || batches_.back().NeedToFlush(); };
-  const auto hasRoom = [&] { return totalSize_ < WaitSize || refuses_ || !needsBatch(); };
+  const auto hasRoom = [&] {
+    return totalSize_ - uncalled_.excused() < WaitSize || refuses_ || !needsBatch();
+  };
   if (canWait && !hasRoom()) {
     GTRACE(StreamsClient, DEBUG,
            "AddRecord: waiting on flushers, flushPendingSize_ %ld, totalSize_ %ld, numBatches_ %d",
            flushPendingSize_, totalSize_, batches_.size());
-    const WriteQueue::BlockingScope blocking;
     // Callbacks never wait here. If they go on sending as much as they are called for, there is
     // never room. So this thread also goes on once all that is here now has been called back, and
     // all that other senders like it have added since.
     const int64_t mark = numTotalBatches_;
-    cv_.wait(lock, [&] {
-      return hasRoom() || (!inFlush_.empty() && inFlush_.front() > std::max(mark, newestBounded_));
+    uncalled_.AwaitRoom(lock, cv_, [&] {
+      return hasRoom() ||
+             (!inFlush_.empty() && inFlush_.front().seqnum > std::max(mark, newestBounded_));
     });
   }
   if (refuses_) return false;
@@ -132,7 +134,7 @@ void QuibraSendBuffer::MakeFlushLocked(FlushType type, NewFlushes* flushes) {
   }
   numLastFlushed_ = taken.size();
   flushPendingSize_ -= flushSize;
-  inFlush_.push_back(taken.front().seqnum_);
+  inFlush_.push_back({taken.front().seqnum_});
   GTRACE(StreamsClient, DEBUG,
          "Enqueuing a flush with %d batches, %lu bytes (numInUseFlushBuffers_ %d numBatches_ %d "
          "flushPendingSize_ %ld flushType %d)",
@@ -184,24 +186,46 @@ void QuibraSendBuffer::WaitForFlush(int64_t mark) {
   std::unique_lock<std::mutex> lock(mtx_);
   // A batch up to the mark that is in no flush yet can only be waiting for the end of an older
   // flush. So it is enough to look at the flushes that are under way.
-  cv_.wait(lock, [&] { return inFlush_.empty() || inFlush_.front() > mark; });
+  cv_.wait(lock, [&] { return inFlush_.empty() || inFlush_.front().seqnum > mark; });
 }
 
-void QuibraSendBuffer::NoteAnswered(uint64_t numRecords) {
-  Hold hold(mtx_);
-  if ((numUnsent_ -= numRecords) == 0) UnsentData::Note(UnsentData::Streams, false);
+std::vector<QuibraSendBuffer::InFlush>::iterator QuibraSendBuffer::FindLocked(int64_t seqnum) {
+  return std::ranges::find(inFlush_, seqnum, &InFlush::seqnum);
+}
+
+void QuibraSendBuffer::FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSeqnum,
+                                       uint64_t numRecords, uint64_t size) {
+  NewFlushes flushes;
+  bool isNext;
+  {
+    Hold hold(mtx_);
+    uncalled_.Add(size);
+    if ((numUnsent_ -= numRecords) == 0) UnsentData::Note(UnsentData::Streams, false);
+    const auto place = FindLocked(firstSeqnum);
+    place->answered = flush;
+    isNext = allowMultipleFlushBuffers_ || place == inFlush_.begin();
+    MakeDueFlushesLocked(&flushes);
+    AdjustBucketLocked();
+  }
+  // From here on, the callbacks of an older flush may end this one, and with it this object.
+  Enqueue(flushes);
+  if (isNext) g_CallbackPool.Enq(flush, WriteQueue::Streams);
 }
 
 void QuibraSendBuffer::FlusherDone(int64_t firstSeqnum, uint64_t size) {
   NewFlushes flushes;
+  QuibraFlushBuffer* next = nullptr;
   {
     Hold hold(mtx_);
     totalSize_ -= size;
-    inFlush_.erase(std::find(inFlush_.begin(), inFlush_.end(), firstSeqnum));
+    uncalled_.Remove(size);
+    inFlush_.erase(FindLocked(firstSeqnum));
+    if (!allowMultipleFlushBuffers_ && !inFlush_.empty()) next = inFlush_.front().answered;
     MakeDueFlushesLocked(&flushes);
     AdjustBucketLocked();
   }
   Enqueue(flushes);
+  if (next) g_CallbackPool.Enq(next, WriteQueue::Streams);
   cv_.notify_all();
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/client/fileclient/cc/data/uncalled_bytes.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
 #include "fs/client/fileclient/cc/location/server_name.h"
 #include "fs/client/quibra/cc/producer/producerrecord.h"
@@ -69,8 +70,10 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   // Waits until all records that came before the mark have been called back.
   void WaitForFlush(int64_t mark);
 
-  // A flush calls this before it runs the callbacks of `numRecords` records.
-  void NoteAnswered(uint64_t numRecords);
+  // A flush calls this when its `numRecords` records, of `size` bytes, have their results. Queues
+  // its callbacks: at once, or if order matters, after those of older flushes.
+  void FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSeqnum, uint64_t numRecords,
+                       uint64_t size);
   // A flush calls this after its last callback.
   void FlusherDone(int64_t firstSeqnum, uint64_t size);
 
@@ -87,9 +90,15 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
 
  private:
   enum FlushType { Regular, Forced, FlushAll };
+  struct InFlush {
+    int64_t seqnum;                         // of its first batch
+    QuibraFlushBuffer* answered = nullptr;  // set once it has its answer
+  };
+  std::vector<InFlush>::iterator FindLocked(int64_t seqnum);
 
   bool MayFlushLocked() const {
-    return !batches_.empty() && (allowMultipleFlushBuffers_ || inFlush_.empty());
+    return !batches_.empty() &&
+           (allowMultipleFlushBuffers_ || inFlush_.empty() || inFlush_.back().answered);
   }
   // Flushes that count as under way, but still have to be queued. That is done without the lock,
   // because it wakes a thread, and senders would have to wait meanwhile.
@@ -115,6 +124,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   size_t numLastFlushed_ = 0;                 // how many batches the last flush has taken
   uint64_t flushPendingSize_ = 0;             // the bytes in batches_
   uint64_t totalSize_ = 0;                    // the bytes in batches_ and in flushes
+  UncalledBytes uncalled_;                    // those of them that have their answer
   uint64_t numUnsent_ = 0;                    // records without an answer
   SizeBuckets::Place place_;
 
@@ -123,7 +133,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   int64_t newestBounded_ = 0;     // the newest one begun by a sender that waits for room
   int64_t flushUpToSeqnum_ = 0;   // all up to this one are to be flushed soon
   int64_t idleSeqnum_ = 0;        // the newest one at the last FlushIdle()
-  std::vector<int64_t> inFlush_;  // the first one of each unfinished flush
+  std::vector<InFlush> inFlush_;  // the oldest first
 
   std::condition_variable cv_;  // a flush has finished, or refuses_ has become true
 };
