@@ -13,13 +13,14 @@
  * callback gets EINVAL (22). It can be sent as soon as a setter has accepted another value of the
  * same kind. In a mutation, an accepted column also makes up for a refused time.
  *
- * Threads.  A callback runs on a thread of the library, or on the thread that sends, before the
- * send returns. It may call any function, and destroy what it is handed. It must neither wait for
- * another callback nor end its thread, and a C++ callback must not throw an exception.
- * A thread that has been cancelled ends when it next calls a function that may wait, unless that
- * function flushes or destroys something.
- * Connections, clients and admins may be shared by threads; all other objects are used by one
- * thread at a time.
+ * Threads.  A callback runs on a thread of the library, or on the calling thread, before the
+ * function returns: for example, if there is nothing to flush, or after ENOBUFS. So while you call
+ * a function that takes a callback, hold no lock that the callback takes, unless it is reentrant.
+ * No function waits for the callback of another one. A callback may call any function, and destroy
+ * what it is handed. It must neither wait for another callback nor end its thread, and a C++
+ * callback must not throw an exception. A thread that has been cancelled ends when it next calls a
+ * function that may wait, unless that function flushes or destroys something. Connections, clients
+ * and admins may be shared by threads; all other objects are used by one thread at a time.
  *
  * Bytes.  Nothing is copied unless a function says so. Bytes that come with a length need no
  * terminator. Table and family names end at their first NUL, if they have one.

@@ -122,10 +122,11 @@ int streams_producer_record_get_topic_partition(streams_producer_record_t record
  * hasn't begun yet. */
 int streams_producer_record_destroy(streams_producer_record_t record);
 
-/* Hands a record over to the producer, and waits while the producer has no room for it. The record
- * goes to the partition that its topic partition names. If that names none (-1), the record's key
- * decides, and records without a key go to the partitions in turn. A missing topic is created if
- * its stream allows that; otherwise the answer is EPERM (1). A value larger than
+/* Hands a record over to the producer. While the producer has no room for it, the function waits,
+ * but goes on after a while if no callback returns: these may need a lock that the caller holds.
+ * The record goes to the partition that its topic partition names. If that names none (-1), the
+ * record's key decides, and records without a key go to the partitions in turn. A missing topic is
+ * created if its stream allows that; otherwise the answer is EPERM (1). A value larger than
  * "message.max.bytes" gives E2BIG (7).
  *
  * If the answer is 0, the callback runs once, on a thread of the library. If the producer refuses
