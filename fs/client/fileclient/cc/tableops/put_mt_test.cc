@@ -1470,6 +1470,9 @@ TEST(Callbacks, HoldUpNoReadOfTheirRow) {
   rig.Put("k", Send, {.type = Async, .done = [&](int) { callback.Pass(); }});
   callback.WaitForArrivals(1);
   EXPECT_FALSE(rig.BeginRead("k"));
+  const auto scan = std::async(
+      std::launch::async, [&] { rig.puts().DrainPutBuffers("a", "z", /*awaitsCallbacks=*/false); });
+  EXPECT_EQ(std::future_status::ready, scan.wait_for(10s));
   callback.Open();
 }
 

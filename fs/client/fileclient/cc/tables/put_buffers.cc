@@ -611,11 +611,11 @@ void PutBuffers::WaitUntil(Lock& lock, DbClntPutBuffer& buffer, int state) {
 // Waits for those buffers under way that may have rows in [start, end), up to the one with the
 // number `last`.
 void PutBuffers::WaitForRange(Lock& lock, std::string_view start, std::string_view end,
-                              uint64_t last) {
+                              uint64_t last, bool awaitsCallbacks) {
   Buffer next;
   for (uint64_t done = 0; (next = NextOf(inFlight_, done, last, MeetsRange(start, end)));
        done = next->number) {
-    WaitFor(lock, {&next, 1});
+    awaitsCallbacks ? WaitFor(lock, {&next, 1}) : WaitUntil(lock, *next, DbClntPutBuffer::Answered);
   }
 }
 
@@ -650,7 +650,7 @@ void PutBuffers::FlushRange(std::string_view key) {
   if (table_->table().quibra()) {
     const uint64_t last = numbers_;
     HandOverRangeLocked(key);
-    return WaitForRange(lock, key, key, last);
+    return WaitForRange(lock, key, key, last, /*awaitsCallbacks=*/false);
   }
   const Buffer latest = HandOverKeyLocked(key);
   if (latest) WaitUntil(lock, *latest, DbClntPutBuffer::Answered);
@@ -691,7 +691,8 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
   return buffer;
 }
 
-void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
+void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end,
+                                 bool awaitsCallbacks) {
   Lock lock(mtx_);
   GTRACE(Client, DEBUG, " -- Enter FlushPutBuffers -- table %s, numPutBuffers = %lld",
          table_->name(), inFlight_.size());
@@ -701,7 +702,7 @@ void PutBuffers::DrainPutBuffers(std::string_view start, std::string_view end) {
         if (isWanted(*buffer)) AskForLocked(buffer, awaited);
       });
   ForEachLiveLocked([this](const Buffer& buffer) { HandOverLocked(buffer); });
-  WaitForRange(lock, start, end, last);
+  WaitForRange(lock, start, end, last, awaitsCallbacks);
   GTRACE(Client, DEBUG, " -- Exit FlushPutBuffers -- table %s", table_->name());
 }
 

@@ -132,8 +132,10 @@ class PutBuffers {
   // and is good for many keys.
   bool BeginWaitForRow(std::string_view key, RowReader* reader, const Lock& locked);
   // Sends all rows, and waits for those that may have a key in [start, end). An empty `end` is the
-  // end of the table. Doesn't take the table's sticky error, which is for the next put or flush.
-  void DrainPutBuffers(std::string_view start = {}, std::string_view end = {});
+  // end of the table. A flush also waits for callbacks, a read must not. Doesn't take the table's
+  // sticky error, which is for the next put or flush.
+  void DrainPutBuffers(std::string_view start = {}, std::string_view end = {},
+                       bool awaitsCallbacks = true);
   // Sends the rows of one stream of rows that came already encoded, and waits for them. Answers the
   // first error of those buffers that were live when the call began.
   int FlushPutBuffers(uint64_t streamId);
@@ -214,7 +216,8 @@ class PutBuffers {
   void Wait(Lock& lock, std::condition_variable* changed, Condition done);
   void WaitFor(Lock& lock, std::span<const Buffer> buffers);
   void WaitUntil(Lock& lock, DbClntPutBuffer& buffer, int state);
-  void WaitForRange(Lock& lock, std::string_view start, std::string_view end, uint64_t last);
+  void WaitForRange(Lock& lock, std::string_view start, std::string_view end, uint64_t last,
+                    bool awaitsCallbacks);
 
   Inode* const table_;
 

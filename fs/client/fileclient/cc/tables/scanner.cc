@@ -333,7 +333,8 @@ ScannedRow* Scanner::CurrentRow() const {
 void Scanner::FlushBeforeFetch() {
   if (!shouldFlush_ || scanFinished_) return;
   GTRACE(Client, DEBUG, "Scanner FetchData: Flush before fetch for table %s", name());
-  inode_->table().puts().DrainPutBuffers(scanReq_.startkey(), scanReq_.endkey());
+  inode_->table().puts().DrainPutBuffers(scanReq_.startkey(), scanReq_.endkey(),
+                                         /*awaitsCallbacks=*/false);
 }
 
 // Runs on the writer pool, and goes on for as long as the consumer waits for replies. To start a
