@@ -42,10 +42,11 @@ struct ARow {
 
 // One row of a put, delete, append or conditional update.
 //
-// Once a put buffer has taken the row, a thread of the writer pool encodes it, sends it and reports
-// the outcome: through callBack for an asynchronous or buffered row, and through gatewayCallback
-// for a row that came already encoded. If any other row fails, its put call returns the error,
-// provided that the call flushes and blocks. If it doesn't, the table's next put or flush fails.
+// Once a put buffer has taken the row, a thread of the writer pool encodes and sends it. Then the
+// library reports the outcome: through callBack for an asynchronous or buffered row, and through
+// gatewayCallback for a row that came already encoded. If any other row fails, its put call returns
+// the error, provided that the call flushes and blocks. If it doesn't, the table's next put or
+// flush fails.
 class ApiCommonPut {
  public:
   enum Type : char {

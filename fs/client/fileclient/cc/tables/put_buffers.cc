@@ -527,6 +527,7 @@ void PutBuffers::HandOverLocked(Buffer buffer, WorkerPool::Waker* waker) {
          table_->name(), Printable(buffer->startKey), Printable(buffer->endKey));
   keysUnderWay_.Enter(buffer->keys(), buffer.get(), [&](DbClntPutBuffer* older) {
     std::vector<uint64_t>& before = buffer->calledAfter;
+    // Without memory, only the order of the callbacks is lost.
     if (before.empty() || before.back() != older->number) {
       CodeOf([&] { return before.push_back(older->number), 0; });
     }
