@@ -1,11 +1,14 @@
 #include "fs/client/fileclient/cc/core/startup.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstring>
 #include <map>
 #include <thread>
 
@@ -29,6 +32,21 @@ extern "C" int bind(int sock, const sockaddr* address, socklen_t size) noexcept 
   if (bindsToFail == 0) return syscall(SYS_bind, sock, address, size);
   --bindsToFail;
   errno = EADDRINUSE;
+  return -1;
+}
+
+// The number of the IPC namespace that this process seems to be in. 0: the system doesn't tell.
+constexpr ino_t HostsIpcNamespace = 0xEFFFFFFF;
+static ino_t ipcNamespace = HostsIpcNamespace;
+
+extern "C" int stat(const char* path, struct stat* status) noexcept {
+  if (strcmp(path, "/proc/thread-self/ns/ipc") != 0) {
+    return syscall(SYS_newfstatat, AT_FDCWD, path, status, 0);
+  }
+  *status = {};
+  status->st_ino = ipcNamespace;
+  if (ipcNamespace != 0) return 0;
+  errno = ENOENT;
   return -1;
 }
 
@@ -245,6 +263,17 @@ TEST(Start, TakesTheUserFromTheTicketButNeverRootForNobody) {
     EXPECT_EQ(54323, client->identity().clientUid);
   };
   InNewProcess(test, {.secure = true});
+}
+
+TEST(Start, SharesPagesOnlyInTheHostsIpcNamespace) {
+  const auto test = [](standin::Cluster& cluster) {
+    ASSERT_TRUE(Get(cluster, nullptr));
+    EXPECT_EQ(ipcNamespace == HostsIpcNamespace, configuredLocalIO) << ipcNamespace;
+  };
+  for (const ino_t each : {HostsIpcNamespace, HostsIpcNamespace + 300, ino_t{0}}) {
+    ipcNamespace = each;
+    InNewProcess(test);
+  }
 }
 
 TEST(Start, LeavesTheNextUserNothingOfTheFormerOne) {

@@ -1,6 +1,7 @@
 // The part of the library's start that belongs to this folder (core/startup.h).
 
 #include <pthread.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <memory>
@@ -27,6 +28,16 @@ const int watching = pthread_atfork(nullptr, nullptr, [] {
   std::construct_at(&clientInitMutex);
 });
 
+// Whether the host's servers find the segments that this thread makes. They look for a segment by
+// its number, and each IPC namespace has numbers of its own. In a container with its own namespace,
+// a server would take another program's segment for ours and write into it. So the answer is true
+// only if the system tells that this is the host's namespace.
+bool ServersFindOurSegments() {
+  constexpr ino_t HostsNamespace = 0xEFFFFFFF;  // the same on all Linux hosts
+  struct stat status;
+  return stat("/proc/thread-self/ns/ipc", &status) == 0 && status.st_ino == HostsNamespace;
+}
+
 }  // namespace
 
 StartLock::StartLock() {
@@ -40,6 +51,7 @@ StartLock::~StartLock() {
 }
 
 int StartPagePool(int numPages, int numRAPages) {
+  if (!ServersFindOurSegments()) configuredLocalIO = false;
   return shmem.Init(numPages, numRAPages);
 }
 
