@@ -44,7 +44,7 @@ extern "C" int stat(const char* path, struct stat* status) noexcept {
     return syscall(SYS_newfstatat, AT_FDCWD, path, status, 0);
   }
   *status = {};
-  status->st_ino = ipcNamespace;
+  status->st_ino = ipcNamespace ? ipcNamespace : HostsIpcNamespace;
   if (ipcNamespace != 0) return 0;
   errno = ENOENT;
   return -1;

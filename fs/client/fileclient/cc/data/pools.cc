@@ -29,9 +29,9 @@ const int watching = pthread_atfork(nullptr, nullptr, [] {
 });
 
 // Whether the host's servers find the segments that this thread makes. They look for a segment by
-// its number, and each IPC namespace has numbers of its own. In a container with its own namespace,
-// a server would take another program's segment for ours and write into it. So the answer is true
-// only if the system tells that this is the host's namespace.
+// its number, and each IPC namespace has numbers of its own. If this is a Docker container with its
+// own namespace, a server would take another program's segment for ours and write into it. So the
+// answer is true only if the system tells that this is the host's namespace.
 bool ServersFindOurSegments() {
   constexpr ino_t HostsNamespace = 0xEFFFFFFF;  // the same on all Linux hosts
   struct stat status;

@@ -44,9 +44,9 @@ void AddLocalAddresses(rada::FileServerRegisterRequest* request) {
   }
 }
 
-// Makes an id for a client. The client gets the same id when it starts again. Other clients of this
-// host have another mount path, and other hosts another address. But two mounts get the same id if
-// they run in containers that share this host's network, and have the same path there.
+// Makes an id for a client. The client gets the same id when it starts again. Other clients have
+// another mount path or another address. But two mounts in Docker containers may have both in
+// common, and then get the same id.
 uint64_t DeriveId(const std::string& mntPath, const rada::FileServerRegisterRequest& request) {
   constexpr uint32_t Seed = 0x7fffffff;
   const uint64_t hash = MurmurHash64A(mntPath.data(), mntPath.size(), Seed);
