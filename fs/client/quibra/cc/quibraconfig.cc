@@ -139,7 +139,8 @@ int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
     DeriveScanInterval();
     return err;
   }
-  TellHost("QuibraConfig invalid param_name %s (value %s)\n", param_name, value);
+  // The value isn't printed: programs pass on settings of other libraries, passwords among them.
+  TellHost("QuibraConfig invalid param_name %s\n", param_name);
   return EINVAL;
 }
 

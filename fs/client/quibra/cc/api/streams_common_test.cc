@@ -97,7 +97,7 @@ TEST_F(StreamsConfig, ABadValueChangesNothing) {
       {"fetch.min.bytes", "2147483648", "2147483648"},
       {"fetch.min.bytes", "00000000001", "cannot be an int\n"},
       {"auto.offset.reset", "LATEST", "is invalid (latest/earliest/none)\n"},
-      {"fetch.max.wait.ms", "1", "invalid param_name fetch.max.wait.ms (value 1)\n"},
+      {"fetch.max.wait.ms", "1", "invalid param_name fetch.max.wait.ms\n"},
       {"Group.id", "g", "invalid param_name"},
       {nullptr, "x", "Param name is NULL\n"},
       {"group.id", nullptr, "Param value is NULL\n"},
