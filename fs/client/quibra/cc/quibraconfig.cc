@@ -122,13 +122,12 @@ std::string Show(Number number) {
 
 int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
   if (!param_name || !value) {
-    TellHost("QuibraConfig::SetConfigParam param %s, value %s cannot be NULL\n",
-             param_name ? param_name : "(null)", value ? value : "(null)");
+    TellHost("QuibraConfig::SetConfigParam param %s, value cannot be NULL\n",
+             param_name ? param_name : "(null)");
     return EINVAL;
   }
   if (!*param_name || !*value) {
-    TellHost("QuibraConfig::SetConfigParam param %s, value %s cannot be empty string\n", param_name,
-             value);
+    TellHost("QuibraConfig::SetConfigParam param %s, value cannot be empty string\n", param_name);
     return EINVAL;
   }
   for (const ConfigKey& key : Keys) {

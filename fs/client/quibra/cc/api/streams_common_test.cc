@@ -87,7 +87,7 @@ TEST_F(StreamsConfig, ABadValueChangesNothing) {
       {"fs.vorl.rpc.timeout", "29", "invalid value 29, must be atleast 30\n"},
       {"message.max.bytes", "1000000001", "invalid value 1000000001"},
       {"group.id", "", "cannot be empty string\n"},
-      {"", "x", "cannot be empty string\n"},
+      {"", "hunter2", "cannot be empty string\n"},
       {"enable.auto.commit", "yes", ""},
       {"buffer.memory", "-1", ""},
       {"buffer.memory", "1e3", ""},
@@ -97,7 +97,7 @@ TEST_F(StreamsConfig, ABadValueChangesNothing) {
       {"fetch.min.bytes", "2147483648", "2147483648"},
       {"fetch.min.bytes", "00000000001", "cannot be an int\n"},
       {"auto.offset.reset", "LATEST", "is invalid (latest/earliest/none)\n"},
-      {"fetch.max.wait.ms", "1", "invalid param_name fetch.max.wait.ms\n"},
+      {"sasl.password", "hunter2", "invalid param_name sasl.password\n"},
       {"Group.id", "g", "invalid param_name"},
       {nullptr, "x", "Param name is NULL\n"},
       {"group.id", nullptr, "Param value is NULL\n"},
@@ -108,8 +108,13 @@ TEST_F(StreamsConfig, ABadValueChangesNothing) {
     EXPECT_EQ(EINVAL, streams_config_set(config_, key, value)) << line;
     const std::string said = GetCapturedStderr();
     EXPECT_TRUE(*line ? said.find(line) != said.npos : said.empty()) << said;
+    EXPECT_EQ(said.find("hunter2"), said.npos) << "the value of an unknown setting";
     EXPECT_EQ(before, Printed(config_));
   }
+  CaptureStderr();
+  EXPECT_EQ(EINVAL, QuibraConfig().SetConfigParam(nullptr, "hunter2"));
+  EXPECT_EQ("QuibraConfig::SetConfigParam param (null), value cannot be NULL\n",
+            GetCapturedStderr());
 }
 
 TEST_F(StreamsConfig, TheFirstBadArgumentIsTold) {
