@@ -1,23 +1,33 @@
 #pragma once
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
 #include <string>
+#include <system_error>
 
 namespace vorl::fs {
 
-// Makes an install root in a temporary folder, for one test.
+// An install root for one test or cluster.
 class TestInstallRoot {
  public:
-  TestInstallRoot() {
-    char folder[] = "/tmp/vorl.XXXXXX";
-    path_ = mkdtemp(folder);
-    setenv("VORL_HOME", folder, 1);
+  // If no folder is given, makes a temporary one, which lives as long as this object.
+  explicit TestInstallRoot(const std::string& folder = "")
+      : isTemporary_(folder.empty()), path_(folder) {
+    if (isTemporary_) {
+      const char* const parent = getenv("TMPDIR");
+      path_ = std::string(parent ? parent : "/tmp") + "/vorl.XXXXXX";
+      if (!mkdtemp(path_.data())) {
+        throw std::system_error(errno, std::generic_category(), "can't make " + path_);
+      }
+    }
+    setenv("VORL_HOME", path_.c_str(), 1);
   }
   ~TestInstallRoot() {
     unsetenv("VORL_HOME");
-    std::filesystem::remove_all(path_);
+    if (isTemporary_) std::filesystem::remove_all(path_);
   }
   TestInstallRoot(const TestInstallRoot&) = delete;
   TestInstallRoot& operator=(const TestInstallRoot&) = delete;
@@ -28,10 +38,13 @@ class TestInstallRoot {
   void Write(const std::string& file, const std::string& text) const {
     const std::filesystem::path path = path_ + '/' + file;
     std::filesystem::create_directories(path.parent_path());
-    std::ofstream(path) << text;
+    if (!(std::ofstream(path) << text << std::flush)) {
+      throw std::runtime_error("can't write " + path.string());
+    }
   }
 
  private:
+  const bool isTemporary_;
   std::string path_;
 };
 

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <filesystem>
 #include <utility>
 
 #include "fs/proto/nfsmon.pb.h"
@@ -24,6 +25,7 @@ ClusterOptions WithServerKey(ClusterOptions options) {
 
 Cluster::Cluster(const ClusterOptions& options)
     : options_(WithServerKey(options)),
+      installRoot_(options.installRoot),
       location_(this, {options_.capacityMB, options_.serverKey}),
       files_(this),
       fileService_(&files_),
@@ -45,7 +47,10 @@ Cluster::Cluster(const ClusterOptions& options)
   AddVolume({.name = VorlClusterDefaults().clusterrootname(), .mountDir = "/"});
   for (const std::string& other : options.otherClusters) files_.AddOtherCluster(other);
   installRoot_.Write("conf/vorl-clusters.conf", ClustersFileLine());
-  installRoot_.Write("conf/dbclient.conf", "");
+  // This file only has to exist. If it does, keep it, for it may hold somebody's settings.
+  if (!std::filesystem::exists(installRoot_.path() + "/conf/dbclient.conf")) {
+    installRoot_.Write("conf/dbclient.conf", "");
+  }
   installRoot_.Write("hostname", "localhost\n");
 
   NodeOptions monitor;

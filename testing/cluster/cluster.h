@@ -33,6 +33,8 @@ struct ClusterOptions {
   // Names of other clusters. Each gets a link in /vorl, and a path through that link goes on in the
   // other cluster.
   std::vector<std::string> otherClusters = {};
+  // An existing folder for the install root, which keeps the files; empty: a temporary one.
+  std::string installRoot = {};
 };
 
 struct StreamOptions {

@@ -81,7 +81,6 @@ struct Arguments {
   int containers = 1;
   bool acknowledgeOnly = false;
   bool driven = false;
-  std::string root;  // empty: the cluster's own temporary folder
   std::vector<std::pair<std::string, TableOptions>> tables;  // by path
   std::vector<std::pair<std::string, StreamOptions>> streams;
 };
@@ -152,7 +151,7 @@ Arguments Parse(int argc, char** argv) {
         arguments.acknowledgeOnly = true;
         break;
       case 'R':
-        arguments.root = optarg;
+        arguments.cluster.installRoot = optarg;
         break;
       case 'D':
         arguments.driven = true;
@@ -198,22 +197,12 @@ void Occupy(const std::string& root) {
   throw std::runtime_error("another stand-in uses " + root + ". End it, or choose another folder.");
 }
 
-// Fills the install root that programs are to use, and returns its path.
-std::string Install(const Cluster& cluster, const std::string& folder) {
-  const std::string own = cluster.installRoot().path();
-  if (folder.empty()) {
-    Occupy(own);
-    return own;
-  }
+// Makes the folder that --root names, unless it exists, and returns its whole path.
+std::string MakeRoot(const std::string& folder) {
   const std::string root = std::filesystem::absolute(folder);
   ExpectNoRealCluster(root + "/conf/vorl-clusters.conf");
   std::filesystem::create_directories(root);
   Occupy(root);
-  using std::filesystem::copy_options;
-  // This file only has to exist. If it does, keep it, for it may hold somebody's settings.
-  const std::string settings = "/conf/dbclient.conf";
-  if (std::filesystem::exists(root + settings)) std::filesystem::remove(own + settings);
-  std::filesystem::copy(own, root, copy_options::recursive | copy_options::overwrite_existing);
   return root;
 }
 
@@ -295,10 +284,28 @@ void TakeCommands(const sigset_t& signals, const Stage& stage, bool driven) {
   }
 }
 
+void RunCluster(const Arguments& arguments, const sigset_t& signals) {
+  Cluster cluster(arguments.cluster);
+  const std::string& root = cluster.installRoot().path();
+  if (arguments.cluster.installRoot.empty()) Occupy(root);
+  for (int i = 1; i < arguments.containers; ++i) cluster.AddContainer();
+  for (int i = 0; arguments.acknowledgeOnly && i < arguments.cluster.servers; ++i) {
+    vorl::fs::standin::AcknowledgePutsOnly(&cluster.server(i));
+  }
+  for (const auto& [path, options] : arguments.tables) cluster.tables().Create(path, options);
+  for (const auto& [path, options] : arguments.streams) cluster.AddStream(path, options);
+  if (arguments.driven) {
+    std::cout << "ok" << std::endl;
+  } else {
+    Introduce(&cluster, arguments.cluster, root);
+  }
+  TakeCommands(signals, {cluster, arguments.cluster}, arguments.driven);
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
-  const Arguments arguments = Parse(argc, argv);
+  Arguments arguments = Parse(argc, argv);
 
   // Block these signals before other threads start, which then block them, too. A thread that
   // doesn't could get such a signal and end the process at once.
@@ -310,25 +317,13 @@ int main(int argc, char** argv) {
   // A driver may die before it has read its answer.
   signal(SIGPIPE, SIG_IGN);
 
-  Cluster cluster(arguments.cluster);
-  for (int i = 1; i < arguments.containers; ++i) cluster.AddContainer();
-  for (int i = 0; arguments.acknowledgeOnly && i < arguments.cluster.servers; ++i) {
-    vorl::fs::standin::AcknowledgePutsOnly(&cluster.server(i));
-  }
-  std::string root;
   try {
-    root = Install(cluster, arguments.root);
-    for (const auto& [path, options] : arguments.tables) cluster.tables().Create(path, options);
-    for (const auto& [path, options] : arguments.streams) cluster.AddStream(path, options);
+    std::string& root = arguments.cluster.installRoot;
+    if (!root.empty()) root = MakeRoot(root);
+    RunCluster(arguments, signals);
   } catch (const std::runtime_error& error) {
     fprintf(stderr, "vorl-standin: %s\n", error.what());
     return 2;
   }
-  if (arguments.driven) {
-    std::cout << "ok" << std::endl;
-  } else {
-    Introduce(&cluster, arguments.cluster, root);
-  }
-  TakeCommands(signals, {cluster, arguments.cluster}, arguments.driven);
   return 0;
 }

@@ -39,7 +39,7 @@ rm "$said"
 [ "$ranges" = "[, m)[m, )[, )[, )" ] || fail "other tablets: $ranges"
 
 root=$(mktemp -d)
-answers=$("$1" --driven --root "$root/new" --servers 1 <<'END'
+answers=$(TMPDIR=/nowhere "$1" --driven --root "$root/new" --servers 1 <<'END'
 entry /d 66c3a4 file
 entry /d 74 device 4 7
 entry /d 7 file
@@ -55,6 +55,8 @@ rm -r "$root"
 [ "$(cut -d: -f1 <<<"$answers" | xargs)" = \
   "ok ok ok failed ok /d/fä /d/kv /d/t ok failed 0 ok failed" ] || fail "other answers: $answers"
 
+! said=$(TMPDIR=/nowhere "$1" --driven 2>&1 </dev/null) || fail "it runs without an install root"
+[[ "$said" == vorl-standin:*/nowhere* ]] || fail "a refusal without a reason: $said"
 ! "$1" --table /t 2>/dev/null || fail "a table without families"
 ! "$1" --servers 0 2>/dev/null || fail "a cluster without servers"
 
