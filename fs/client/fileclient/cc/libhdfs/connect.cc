@@ -76,7 +76,7 @@ int Connect(const char* host, tPort port, const char* user, bool newInstance, hd
   int err = errno;
   GTRACE(LibHdfsApi, DEBUG, "Address of the connect client %p", client);
   if (!client) {
-    GTRACE(LibHdfsApi, ERROR, "Could not conenct to the cluster with host %s, port %d",
+    GTRACE(LibHdfsApi, ERROR, "Could not connect to the cluster with host %s, port %d",
            host ? host : "(nil)", port);
     return -err;
   }
