@@ -25,14 +25,19 @@ std::unique_ptr<InodePlus> CreateFile(ClusterClient* client, const char* path, i
 
 int Open(ClusterClient* client, const char* path, int flags, int mode, bool creates,
          hdfsFile* file) {
-  StreamOptions options = OptionsOfMount(flags);
   int err = 0;
-  std::unique_ptr<InodePlus> stream = creates ? CreateFile(client, path, mode, &err) : nullptr;
-  if (stream) {
+  std::unique_ptr<InodePlus> stream;
+  const auto make = [&] {
+    stream = CreateFile(client, path, mode, &err);
+    if (!stream) return err;
     // The user who makes a file may use it, whatever its mode.
+    StreamOptions options = OptionsOfMount(flags);
     options.truncate = false;
-    err = stream->prepare(options);
-  } else if (!creates || (err == EEXIST && !(flags & O_EXCL))) {
+    return stream->prepare(options);
+  };
+  const auto openExisting = [&] {
+    if (creates && (flags & O_EXCL)) return EEXIST;
+    StreamOptions options = OptionsOfMount(flags);
     options.accessBits = fuseGetVorlAccessBits(flags);
     // The path cache may still lead to a file that was moved away, or whose directory was. Bytes
     // for the file that has the path now mustn't go into that one.
@@ -42,7 +47,9 @@ int Open(ClusterClient* client, const char* path, int flags, int mode, bool crea
       client->fidCache_->DropUnchecked(call.parent(), 0);
     }
     stream = open(client, path, &err, &options);
-  }
+    return err;
+  };
+  err = creates ? MakeOrOpen(make, openExisting) : openExisting();
   if (err == 0) *file = NewFileHandle(std::move(stream));
   return err;
 }

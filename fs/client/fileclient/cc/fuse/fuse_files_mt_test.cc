@@ -480,6 +480,18 @@ TEST_F(FuseTest, OpenByPathChecksBeforeItTruncates) {
   }
 }
 
+TEST_F(FuseTest, OpenByPathMakesAFileAnewOnlyIfItMay) {
+  for (const int flag : {O_EXCL, 0}) {
+    File("log");
+    Inject(CreateProc, {.forge = [&](auto&) { files_.Remove(Path("log")); }});
+    const hdfsFile file = fuseCreateFile(fs_, P("log"), O_WRONLY | flag, 0, 0644);
+    EXPECT_EQ(Failure(file), flag ? EEXIST : 0);
+    EXPECT_EQ(files_.Exists(Path("log")), !flag);
+    if (file) fuseCloseFile(fs_, file);
+    Heal();
+  }
+}
+
 TEST_F(FuseTest, OpenByPathWritesToNoFileThatHasMovedAway) {
   for (const std::string dir : {"a", "b"}) {
     const std::string file = dir + "/f";

@@ -45,7 +45,7 @@ int Open(ClusterClient* client, const char* path, const OpenRequest& request, hd
   const int flags = request.flags;
   if ((flags & O_ACCMODE) == O_ACCMODE) return REFUSE("Invalid access mode");
   const bool writes = flags & (O_WRONLY | O_RDWR), appends = writes && (flags & O_APPEND);
-  StreamOptions options = {
+  const StreamOptions options = {
       .type = !writes              ? INPUT_STREAM
               : (flags & O_WRONLY) ? OUTPUT_STREAM
                                    : READ_WRITE_STREAM,
@@ -53,13 +53,18 @@ int Open(ClusterClient* client, const char* path, const OpenRequest& request, hd
       .append = appends,
   };
   int err = 0;
-  std::unique_ptr<InodePlus> stream = writes ? Create(client, path, request, &err) : nullptr;
-  if (stream) {
-    err = stream->prepare(options);
-  } else if (!writes || err == EEXIST) {
-    options.truncate = writes && !appends;
-    stream = open(client, path, &err, &options);
-  }
+  std::unique_ptr<InodePlus> stream;
+  const auto make = [&] {
+    stream = Create(client, path, request, &err);
+    return stream ? stream->prepare(options) : err;
+  };
+  const auto openExisting = [&] {
+    StreamOptions existing = options;
+    existing.truncate = writes && !appends;
+    stream = open(client, path, &err, &existing);
+    return err;
+  };
+  err = writes ? MakeOrOpen(make, openExisting) : openExisting();
   if (err == 0) *file = NewFileHandle(std::move(stream));
   return -err;
 }

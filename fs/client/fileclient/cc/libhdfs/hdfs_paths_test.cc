@@ -330,6 +330,23 @@ TEST_F(Paths, OpenChecksAccessAndThenTruncates) {
   EXPECT_EQ(files_.Stat(Path("x")).mode() & 0777, 0755u);
 }
 
+TEST_F(Paths, AnOpenToWriteMakesTheFileThatIsRenamedMeanwhile) {
+  const auto rotate = [&](standin::Frame&) { files_.Rename(Path("log"), Path("old")); };
+  const auto fill = [&](standin::Frame&) { files_.Write(Path("log"), 0, "theirs"); };
+  for (const int flags : {O_WRONLY | O_APPEND, O_WRONLY}) {
+    files_.MakeFile(Path("log"), "rotated");
+    Inject(CreateProc, {.forge = rotate});
+    Inject(CreateProc, {.forge = fill});
+    EXPECT_TRUE(TestFile(fs_, "log", flags)) << errno;
+    EXPECT_EQ(Show(files_, dir_), "log=theirs old=rotated");
+    files_.Remove(Path("log"));
+    files_.Remove(Path("old"));
+    Heal();
+  }
+  files_.MakeSymlink(Path("log"), Path("nothing"));
+  EXPECT_EQ(Code(hdfsOpenFile(fs_, "log", O_WRONLY, 0, 0, 0)), ENOENT);
+}
+
 TEST_F(Paths, RecordsAndHosts) {
   files_.MakeFile(Path("whole"), "abc", {.mode = 0640, .uid = 4242, .gid = 0, .chunkSize = 0});
   files_.MakeSymlink(Path("lnk"), dir_);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>
@@ -46,6 +47,19 @@ std::unique_ptr<InodePlus> create(ClusterClient* clusterClient, const char* name
                                   int mode, bool overwrite, short replication, uint64_t blockSize,
                                   int* perr, uint64_t* nameSizeInBytes = nullptr,
                                   const ClientFileAttr* dev_attr = nullptr);
+// Opens a file, or makes it if there is none: calls `make`, and `open` if that answers EEXIST. Both
+// answer 0 or an error code. Another thread or program may remove or rename the file meanwhile, and
+// then this begins again. It gives up after three attempts, for the path may be a link to nothing.
+template <class Make, class Open>
+int MakeOrOpen(Make make, Open open) {
+  int err = 0;
+  for (int attempts = 0; attempts < 3; ++attempts) {
+    err = make();
+    if (err == EEXIST) err = open();
+    if (err != ENOENT && err != ESTALE) break;
+  }
+  return err;
+}
 int mkdirs(ClusterClient* clusterClient, const char* name, int mask, int mode, bool compress,
            uint64_t chunkSize, uint64_t* nameSizeInBytes);
 // createSymlink and createHardlink follow no link into another cluster. If an argument is missing,
