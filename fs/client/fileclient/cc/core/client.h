@@ -168,6 +168,7 @@ struct WriteCompression {
 struct WriteOptions {
   std::optional<WriteCompression> compression = {};  // replaces the file's own settings
   bool flushInline = false;                          // sends the bytes before the call returns
+  uint64_t knownErrors = 0;  // the write fails if the file has had more (FileWrites::ErrorSince)
 };
 
 // For ClusterClient::LookupFid() and PathWalk().
@@ -380,9 +381,10 @@ class ClusterClient final : public CidCacheOwner {
   // Opens a file whose size the caller knows. Asks no server.
   Inode* OpenFidWithParams(const FidMsg* fid, const uint64_t* ipPorts, int numIps,
                            uint64_t chunkSize, uint64_t fileSize, int* ret);
-  // With `flush`, sends what is buffered and answers the file's write error. Without it, what is
-  // buffered is sent in the background, and a failure is only logged.
-  int Close(Inode* inode, bool flush);
+  // With `flush`, sends what is buffered and answers the file's write error, if it has had more
+  // than `knownErrors`. Without it, what is buffered is sent in the background, and a failure is
+  // only logged.
+  int Close(Inode* inode, bool flush, uint64_t knownErrors = 0);
   // Call this after another program has truncated the file on the server. It brings this client's
   // caches up to date.
   int LocalTruncate(const FidMsg* fid, const char* path, uint64_t size);

@@ -111,9 +111,12 @@ class Inode : public ListLink<Inode> {
   // Buffered writes (write.cc). The caller has a reference or a pin.
 
   // Sends the buffers that start at or below `flushToPos`; 0 means all. With `wait` it returns once
-  // they and the file's modification time are on the server, and answers the file's write error.
-  // Without `wait` it answers that error only if there was nothing to send, else 0.
-  int FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait);
+  // they and the file's modification time are on the server, and answers the file's write error, if
+  // it has had more than `knownErrors`. Without `wait` it answers that error only if there was
+  // nothing to send, else 0.
+  int FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait, uint64_t knownErrors = 0);
+  // How many write errors the file has had since it came into use (FileWrites::ErrorSince).
+  uint64_t NumWriteErrors() const;
   // Returns once all that was written from `startPos` to `endPos`, both included, is on the server
   // or has failed. ReadRPC calls this for the range that it reads. `version` receives the file's
   // version from before the wait, and may be null.

@@ -552,7 +552,7 @@ size_t InodeTab::numInodes() {
   return inodes_.size();
 }
 
-int ClusterClient::Close(Inode* inode, bool flush) {
+int ClusterClient::Close(Inode* inode, bool flush, uint64_t knownErrors) {
   if (!inode) return EINVAL;
   if (GTrace::Records(TraceModule::Client, TraceLevel::DEBUG) && inode->IsTable()) {
     if (inode->Attrs().filesubType == FSTKvTable) {
@@ -562,7 +562,7 @@ int ClusterClient::Close(Inode* inode, bool flush) {
       GTRACE(Client, DEBUG, "Close for index table %llu.%llu.%llu", FID_ARGS(inode->primaryFid()));
     }
   }
-  const int err = flush ? inode->FlushBuffers(this, 0, true) : 0;
+  const int err = flush ? inode->FlushBuffers(this, 0, true, knownErrors) : 0;
   const int rowsErr = flush ? inode->FlushPutBuffers() : 0;
   // Java has the inode's address as its handle. If it closes a file twice, its process must not
   // end.

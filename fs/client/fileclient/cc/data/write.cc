@@ -57,7 +57,8 @@ int ClusterClient::WriteBuffered(Inode* inode, uint64_t startOff, int length, in
   if (file.mode & SetIdBits) ClearSetIdBits(this, *inode, file.mode);
 
   WriteMode mode = {.chunkSize = file.chunkSize,
-                    .doInline = options.flushInline || confFlushInline};
+                    .doInline = options.flushInline || confFlushInline,
+                    .knownErrors = options.knownErrors};
   mode.usePrebuf = !mode.doInline && Inode::IsPrebufEnabled();
   mode.direct = mode.doInline && !file.canCompress && !confFastLocalDirectIO;
   if (const auto& compression = options.compression) {
@@ -140,7 +141,13 @@ void Inode::SetAttrsAfterWrite(AttrMsg* attr) {
   GetAttrFromMsg(*attr, &fattr_);
 }
 
-int Inode::FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait) {
+uint64_t Inode::NumWriteErrors() const {
+  const FileWrites* const writes = writesIfAny_;
+  return writes ? writes->numErrors() : 0;
+}
+
+int Inode::FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait,
+                        uint64_t knownErrors) {
   FileWrites* const writes = writesIfAny_;
   if (!writes) return 0;
   if (RefusesForkedChild()) return ENOTCONN;
@@ -148,10 +155,10 @@ int Inode::FlushBuffers(ClusterClient* client, uint64_t flushToPos, bool wait) {
   if (wait) {
     writes->WriteOut(0, last);
     client->idleFlusherList_->SendMtimeOf(writes);
-    return writes->error();
+    return writes->ErrorSince(knownErrors);
   }
-  if (!writes->HasBuffers()) return writes->error();
-  if (writes->HandOver(0, last) && !writes->error()) {
+  if (!writes->HasBuffers()) return writes->ErrorSince(knownErrors);
+  if (writes->HandOver(0, last) && !writes->ErrorSince(knownErrors)) {
     g_WriteQueue.Wait(WriteQueue::Files, writes->Server());
   }
   return 0;

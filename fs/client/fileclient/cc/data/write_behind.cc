@@ -19,9 +19,11 @@ constexpr auto ThisFile = TraceFile::DataWriteBehind;
 
 }  // namespace
 
-void FileWrites::Fail(int err) {
-  int none = 0;
-  wbufErr_.compare_exchange_strong(none, err);
+void FileWrites::Fail(uint64_t knownErrors, int err) {
+  std::lock_guard lock(orderMtx_);
+  if (numErrors_ != knownErrors) return;
+  lastError_ = err;  // first, for ErrorSince reads the number first
+  ++numErrors_;
 }
 
 // Waits until `done` answers true. Calls it under orderMtx_. The caller must not hold openMtx_.
@@ -34,7 +36,7 @@ void FileWrites::WaitUntil(Done done) {
 }
 
 int FileWrites::Add(Piece piece, IovCursor* source, const WriteMode& mode) {
-  while (piece.length > 0 && !error()) {
+  while (piece.length > 0 && !ErrorSince(mode.knownErrors)) {
     const uint64_t from = piece.offset;
     GTRACE(Inode, DEBUG,
            "*>WBUF Enter AddClustersToBuffer: File %s, offsetInPrimary %lld fid %llu.%llu.%llu "
@@ -47,7 +49,7 @@ int FileWrites::Add(Piece piece, IovCursor* source, const WriteMode& mode) {
            "*>WBUF Exit AddClustersToBuffer: File %s, offsetInPrimary %lld fid %llu.%llu.%llu",
            inode_->name(), from, FID_ARGS(inode_->primaryFid()));
   }
-  return error();
+  return ErrorSince(mode.knownErrors);
 }
 
 // Takes as much of the piece as fits into one buffer, which is sent later.
@@ -56,10 +58,12 @@ int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode
   // Counts the new bytes for the file's size. This comes before they can be sent, for a truncation
   // that is answered later must find them counted, and lowers the size again. If the file has a
   // write error, they don't count, though the server may have them.
-  const auto note = [&] { inode_->NoteWrite(from, error() ? 0 : piece->offset); };
+  const auto note = [&] {
+    inode_->NoteWrite(from, ErrorSince(mode.knownErrors) ? 0 : piece->offset);
+  };
   std::unique_lock lock(openMtx_);
   bool poolIsFull = false;
-  if (wbuf_ && !wbuf_->FlushRequired(*piece)) {
+  if (wbuf_ && !wbuf_->FlushRequired(*piece, mode)) {
     bool full = false;
     const int err = CodeOf([&] { return full = wbuf_->AddClusters(piece, source, mode), 0; });
     note();
@@ -85,7 +89,7 @@ int FileWrites::AddBehind(Piece* piece, IovCursor* source, const WriteMode& mode
     }
   }
   lock.unlock();
-  Throttle(poolIsFull);
+  Throttle(poolIsFull, mode.knownErrors);
   return 0;
 }
 
@@ -116,16 +120,15 @@ int FileWrites::AddInline(Piece* piece, IovCursor* source, const WriteMode& mode
   lock.unlock();
 
   WaitUntil([&wb] { return wb->blockers_ == 0; });
-  wb->FlushWrite(nullptr);
+  const int err = wb->FlushWrite(nullptr);
 
   // The bytes don't count for the file's size if the write has failed. They don't either if the
   // file was truncated meanwhile: the thread that did this asks the server for the size.
   lock.lock();
-  const bool counts = !error() && truncations == numTruncations_;
-  const uint64_t end = counts ? piece->offset : 0;
+  const uint64_t end = !err && truncations == numTruncations_ ? piece->offset : 0;
   endSinceTruncation_ = std::max(endSinceTruncation_, end);
   inode_->NoteWrite(from, end);
-  return 0;
+  return err;
 }
 
 bool FileWrites::HandOverOpenLocked() {
@@ -181,14 +184,16 @@ ServerName FileWrites::Server() const {
   return ServerOfCid{client_, lastCid_}();
 }
 
-void FileWrites::Throttle(bool poolIsFull) {
-  const auto hasRoom = [this] { return wbufCount_ <= NumWBufToWaitBehind || error(); };
+void FileWrites::Throttle(bool poolIsFull, uint64_t knownErrors) {
+  const auto hasRoom = [=, this] {
+    return wbufCount_ <= NumWBufToWaitBehind || ErrorSince(knownErrors);
+  };
   if (!hasRoom()) {
     GTRACE(Inode, DEBUG, "Enter throttle for bufs");
     WaitUntil(hasRoom);
     GTRACE(Inode, DEBUG, "Exit throttle for bufs");
   }
-  if (poolIsFull && !error()) {
+  if (poolIsFull && !ErrorSince(knownErrors)) {
     GTRACE(Inode, DEBUG, "Enter throttle for bgQueue");
     g_WriteQueue.Wait(WriteQueue::Files, Server());
     GTRACE(Inode, DEBUG, "Exit throttle for bgQueue");
@@ -227,17 +232,19 @@ void FileWrites::WaitUntilWritten(uint64_t youngest, uint64_t first, uint64_t la
 }
 
 uint64_t FileWrites::MaxBufPosition() {
-  if (!HasBuffers() || error()) return 0;
+  if (!HasBuffers()) return 0;
   std::lock_guard holdOpen(openMtx_);
   return MaxBufPositionLocked();
 }
 
 uint64_t FileWrites::MaxBufPositionLocked() {
   std::lock_guard holdOrder(orderMtx_);
-  uint64_t end = wbuf_ ? wbuf_->endPos() + 1 : 0;
-  for (ClientWriteBuffer* wb = handedOver_.Front(); wb; wb = handedOver_.Next(wb)) {
-    end = std::max(end, wb->endPos() + 1);
-  }
+  uint64_t end = 0;
+  const auto count = [&](const ClientWriteBuffer& wb) {
+    if (!ErrorSince(wb.knownErrors_)) end = std::max(end, wb.endPos() + 1);
+  };
+  if (wbuf_) count(*wbuf_);
+  for (ClientWriteBuffer* wb = handedOver_.Front(); wb; wb = handedOver_.Next(wb)) count(*wb);
   return end;
 }
 

@@ -39,9 +39,20 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   ClusterClient* client() const { return client_; }
   Inode* inode() const { return inode_; }
 
-  // The file's first write error. It stays, and bytes that haven't been sent by then are dropped.
-  int error() const { return wbufErr_.load(std::memory_order_acquire); }
-  void Fail(int err);
+  // Write errors. The buffers of a file share its errors: after one, what hasn't been sent by then
+  // is dropped. All streams that write to the file by then must answer the error, for the bytes may
+  // have been theirs. Streams that are opened later have nothing to do with it.
+  //
+  // So each stream notes numErrors() when it is opened, and passes this number along with its
+  // writes, as `knownErrors`. An inline write with UINT64_MAX answers only for itself: no earlier
+  // error stops it, and its own isn't counted.
+
+  uint64_t numErrors() const { return numErrors_; }
+  // The file's last write error, if it has had more than `known`. Else 0.
+  int ErrorSince(uint64_t known) const { return numErrors_ > known ? lastError_.load() : 0; }
+  // Call this when a buffer has failed. Counts no second error for buffers that were written before
+  // the first one.
+  void Fail(uint64_t knownErrors, int err);
 
   // Set this before the first write if the file belongs to a bulk load: its bytes are worth nothing
   // before the load ends, so closing the client doesn't wait for them.
@@ -63,8 +74,8 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   ServerName Server() const;
 
   bool HasBuffers() const { return wbufCount_.load(std::memory_order_acquire) > 0; }
-  // The offset behind the last unwritten byte, or 0 if there is none. After a write error it is 0,
-  // too, for what wasn't sent by then is dropped.
+  // The offset behind the last unwritten byte, or 0 if there is none. Bytes that will be dropped
+  // after a write error don't count.
   uint64_t MaxBufPosition();
 
   // Truncations. A buffer has crossed a truncation if it had been handed over when the reply to the
@@ -94,7 +105,7 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   // For both, the caller holds openMtx_. True if the writer pool is over its limit.
   bool HandOverOpenLocked();
   bool HandOverLocked(ClientWriteBuffer* wb);
-  void Throttle(bool poolIsFull);
+  void Throttle(bool poolIsFull, uint64_t knownErrors);
   void WaitUntilWritten(uint64_t youngest, uint64_t first, uint64_t last);
   template <class Done>
   void WaitUntil(Done done);
@@ -102,7 +113,8 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
 
   ClusterClient* const client_;
   Inode* const inode_;
-  std::atomic<int> wbufErr_{0};
+  std::atomic<uint64_t> numErrors_{0};
+  std::atomic<int> lastError_{0};
   std::atomic<int> wbufCount_{0};  // the open buffer, and those that are handed over
   std::atomic<uint32_t> lastCid_{0};
 

@@ -328,6 +328,49 @@ TEST_F(Writes, BuffersBehindAFailureAreDropped) {
   EXPECT_EQ(Sent(), 1);
 }
 
+TEST_F(Writes, AWriterFromAfterAFailureWaitsForItsBytesAndIsNotDropped) {
+  Inode* const inode = Make("/f");
+  WriteHeld(inode, 0, "old");
+  Inject(FileWriteMCProc, {.status = ENOSPC});
+  ASSERT_EQ(Write(inode, 9, "lost") | client_->FlushBuffersNoWait(inode), 0);
+  while (inode->NumWriteErrors() == 0) std::this_thread::yield();
+
+  const iovec bytes = {const_cast<char*>("new"), 3};
+  EXPECT_EQ(client_->WriteBuffered(inode, 0, 3, 1, &bytes, {.knownErrors = 1}), 3);
+  auto flush = Aside([&] { return inode->FlushBuffers(client_.get(), 0, true, 1); });
+  EXPECT_TRUE(IsStuck(flush));
+  server().EndDelays();
+  EXPECT_EQ(flush.get(), 0);
+  EXPECT_EQ(files_.Read("/f"), "new");
+  EXPECT_EQ(Flush(inode), ENOSPC);
+}
+
+TEST_F(Writes, AWriterFromAfterAFailureAddsToNoBufferFromBefore) {
+  Inode* const inode = Make("/f");
+  Inject(FileWriteMCProc, {.delayMillis = Fault::Long, .status = ENOSPC});
+  ASSERT_EQ(Write(inode, 0, "lost") | client_->FlushBuffersNoWait(inode), 0);
+  ASSERT_EQ(Write(inode, 4, "lost"), 0);
+  ASSERT_TRUE(server().WaitForDelayed(1));
+  server().EndDelays();
+  while (inode->NumWriteErrors() == 0) std::this_thread::yield();
+
+  const iovec bytes = {const_cast<char*>("new"), 3};
+  EXPECT_EQ(client_->WriteBuffered(inode, 8, 3, 1, &bytes, {.knownErrors = 1}), 3);
+  EXPECT_EQ(inode->FlushBuffers(client_.get(), 0, true, 1), 0);
+  EXPECT_EQ(files_.Read("/f"), std::string(8, '\0') + "new");
+  EXPECT_EQ(Flush(inode), ENOSPC);
+}
+
+TEST_F(Writes, LostBytesDontReadAsZeros) {
+  Inode* const inode = Make("/f");
+  WriteHeld(inode, 9, "later");
+  Inject(FileWriteMCProc, {.status = ENOSPC});
+  ASSERT_EQ(Write(inode, 0, "lost") | client_->FlushBuffersNoWait(inode), 0);
+  while (inode->NumWriteErrors() == 0) std::this_thread::yield();
+  EXPECT_EQ(Read(inode, 0, 4), "");
+  server().EndDelays();
+}
+
 TEST_F(Writes, TheFirstFailureIsTheOneThatStays) {
   Inode* const inode = Make("/f");
   Inject(FileWriteMCProc, {.delayMillis = Fault::Long, .status = EDQUOT});

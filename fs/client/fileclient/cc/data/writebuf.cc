@@ -93,6 +93,7 @@ int ClientWriteBuffer::Start(std::shared_ptr<FileWrites> file, const Piece& piec
   offsetInPrimary_ = piece.offset;
   fidEnd_ = FirstPiece(piece.offset, UINT64_MAX - piece.offset, mode.chunkSize).end();
   inline_ = mode.doInline;
+  knownErrors_ = mode.knownErrors;
   compressedPagesFromShm_ = !mode.direct;
   file_ = std::move(file);
   flow = file_.get();
@@ -106,7 +107,7 @@ void ClientWriteBuffer::Pin() {
   inode->BufferBegun();
 }
 
-bool ClientWriteBuffer::FlushRequired(const Piece& piece) const {
+bool ClientWriteBuffer::FlushRequired(const Piece& piece, const WriteMode& mode) const {
   const uint32_t len = GetClusterLenToAdd(piece);
   GTRACE(Client, DEBUG,
          "*>WBUF FlushRequired: File %s, offsetInPrimary %lld len %lld fid %llu.%llu.%llu off %lld",
@@ -124,7 +125,7 @@ bool ClientWriteBuffer::FlushRequired(const Piece& piece) const {
   } else if (len + contents_.prebuflen + contents_.count > MaxCount) {
     GTRACE(Client, DEBUG, "FlushRequired: larger write");
   } else {
-    return !writer_.IsCaller(*file_->client());
+    return knownErrors_ != mode.knownErrors || !writer_.IsCaller(*file_->client());
   }
   return true;
 }
@@ -142,7 +143,7 @@ bool ClientWriteBuffer::AddClusters(Piece* piece, IovCursor* source, const Write
     *piece = {piece->offset + len, piece->offsetInFid + len, piece->length - len};
     endPos_ = piece->offset - 1;
     if (piece->length == 0) return contents_.wirelen > FullOnTheWire || !aggregateWrites;
-    if (FlushRequired(*piece)) return true;
+    if (FlushRequired(*piece, mode)) return true;
   }
 }
 
@@ -324,13 +325,15 @@ int ClientWriteBuffer::FlushWrite(JNIEnv**) {
            "%llu.%llu.%llu",
            inode->name(), STRERROR(err), err, FID_ARGS(inode->primaryFid()), offsetInPrimary_,
            FID_ARGS(writeReq_.fid()));
-    file_->Fail(err);
+    file_->Fail(knownErrors_, err);
   }
   FreePages();
 
   // Unpin before a waiting thread is woken. If that thread closes the file, nothing else then holds
   // the inode, and the next open doesn't meet the old write error.
   inode->BufferEnded();
+  // The cached size counts the lost bytes. On a mount, the next append would leave a hole for them.
+  if (err) inode->iTab()->OutdateAttrs(inode->primaryFid());
   inode->iTab()->Unpin(inode);
   file_->MarkBufferClean(this);
   ofClient->BufferEnded(*file_);
@@ -364,7 +367,7 @@ int ClientWriteBuffer::FlushWriteBuffer() {
   ThreadsMessages::Take(writeReq_.mutable_blockinfo(), &reply);
   CompleteRequest();
   for (int repeats = 0;; ++repeats) {
-    if (const int err = file_->error()) return err;
+    if (const int err = file_->ErrorSince(knownErrors_)) return err;
     GTRACE(Client, DEBUG,
            "FlushWrite begin: File: %s, %lld, len: %lld, fid: %llu.%llu.%llu, off: %lld, wirelen: "
            "%lld, niov %lld",

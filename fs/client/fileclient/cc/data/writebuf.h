@@ -38,7 +38,8 @@ struct WriteMode {
   bool markCompressFailed = false;
   bool doInline = false;  // the bytes are sent before the call returns
   bool usePrebuf = false;
-  bool direct = false;  // the bytes are sent from the caller's memory, without a copy
+  bool direct = false;       // the bytes are sent from the caller's memory, without a copy
+  uint64_t knownErrors = 0;  // the writer's (FileWrites::ErrorSince)
 };
 
 // Adjoining bytes of one fid, written by one user.
@@ -57,14 +58,14 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   void Pin();
   // Whether this buffer has to be sent because it can't take the first cluster of `piece` from the
   // calling thread.
-  bool FlushRequired(const Piece& piece) const;
+  bool FlushRequired(const Piece& piece, const WriteMode& mode) const;
   // Takes one cluster, and more as long as it can. `piece` and `source` move behind what it has
   // taken. Answers true if the buffer is to be sent now. If there is no memory for a cluster,
   // throws std::bad_alloc; the clusters before that one have been taken.
   bool AddClusters(Piece* piece, IovCursor* source, const WriteMode& mode);
 
-  // Sends the buffer, unless its file has a write error already. If this fails, the file gets the
-  // error.
+  // Sends the buffer, unless its file has had a write error since the buffer's writer was opened.
+  // If this fails, the file gets the error.
   int FlushWrite(JNIEnv** env) override;
   ServerName Server() override;
 
@@ -129,6 +130,7 @@ class ClientWriteBuffer final : public WriteBuffer, public ListLink<ClientWriteB
   int blockers_ = 0;       // earlier buffers with some of its bytes, not yet written
   bool blocking_ = false;  // a later buffer counts this one among its blockers_
   bool inline_ = false;
+  uint64_t knownErrors_ = 0;
 
   uint64_t offsetInPrimary_ = 0;
   uint64_t endPos_ = 0;

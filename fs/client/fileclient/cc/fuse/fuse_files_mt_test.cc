@@ -594,6 +594,64 @@ TEST_F(FuseTest, AWriteErrorReachesEveryFlush) {
   reader.Close();
 }
 
+TEST_F(FuseTest, AProgramMayGoOnAfterAWriteError) {
+  const FuseFid fid = File("f");
+  Opened file(fs_, fid, O_WRONLY);
+  const auto write = [&] {
+    const iovec iov = {const_cast<char*>("a"), 1};
+    return writev_ll(fs_, file, &iov, 1, 0, 1) == 1 ? 0 : errno;
+  };
+  const auto flush = [&] { return Failure(flush_ll(fs_, file)); };
+  const struct {
+    const char* what;
+    int status;  // what the server says meanwhile
+    int code;
+    std::function<int()> call;
+  } kSteps[] = {
+      {"a write whose byte is lost", ENOSPC, 0, write},
+      {"a child that ends", ENOSPC, ENOSPC, flush},
+      {"a write after the error", 0, ENOSPC, write},
+      {"a write that is refused", EACCES, EACCES, write},
+      {"another one", EACCES, EACCES, write},
+      {"the program goes on", 0, 0, write},
+      {"the lost byte stays lost", 0, ENOSPC, flush},
+      {"later bytes are buffered again", EDQUOT, 0, write},
+      {"its last close", 0, ENOSPC, [&] { return file.Close(); }},
+  };
+  for (const auto& step : kSteps) {
+    if (step.status) Inject(FileWriteMCProc, {.times = 99, .status = step.status});
+    EXPECT_EQ(step.call(), step.code) << step.what;
+    Heal();
+  }
+}
+
+TEST_F(FuseTest, WhoMayNotWriteHarmsNobodyElse) {
+  const FuseFid fid = File("f");
+  const iovec iov = {const_cast<char*>("mine"), 4};
+  Opened refused(fs_, fid, O_WRONLY);
+  Inject(FileWriteMCProc, {.times = 99, .status = EACCES});
+  refused.Write(0, "mine");
+  EXPECT_EQ(Failure(flush_ll(fs_, refused)), EACCES);
+  Opened other(fs_, fid, O_WRONLY);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(Failure(writev_ll(fs_, refused, &iov, 1, 0, 4)), EACCES);
+  Heal();
+  other.Write(0, "kept");
+  EXPECT_EQ(other.Close(), 0);
+  EXPECT_EQ(files_.Read(Path("f")), "kept");
+  EXPECT_EQ(refused.Close(), EACCES);
+}
+
+TEST_F(FuseTest, LostBytesDontCountForTheFilesEnd) {
+  const FuseFid fid = File("f", "kept");
+  const Opened reader(fs_, fid, O_RDONLY);
+  Opened writer(fs_, fid, O_WRONLY);
+  Inject(FileWriteMCProc, {.status = ENOSPC});
+  writer.Write(4, "lost");
+  EXPECT_EQ(SizeOf(fs_, fid), 8);
+  EXPECT_EQ(writer.Close(), ENOSPC);
+  EXPECT_EQ(SizeOf(fs_, fid), 4);
+}
+
 TEST_F(FuseTest, ASecondInstanceSeesChangedBytesAtOnce) {
   const std::string old = RandomText(20 * K);
   FuseFid fid;

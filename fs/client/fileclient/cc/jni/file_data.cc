@@ -192,7 +192,7 @@ VORL_CLIENT(jint, writeRPC)
   }
   if (flushToServer) inode->FlushBuffers(call.client(), flushToPos, /*wait=*/true);
   GTRACE(JniCommon, DEBUG, " -- Exit JNI writeRPC -- %s", inode->name());
-  return inode->writes()->error();
+  return inode->writes()->ErrorSince(0);
 }
 
 VORL_CLIENT(jint, readRPC)

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <deque>
 #include <future>
 #include <set>
@@ -276,6 +277,44 @@ TEST_F(Stream, AnErrorIsNoEndOfFile) {
   EXPECT_EQ(hdfsTell(fs_, file), static_cast<tOffset>(60 * K));
   EXPECT_EQ(file.Close(), -1);
   EXPECT_EQ(errno, ENOSPC);
+}
+
+TEST_F(Stream, AWriteErrorIsForTheStreamsThatWereOpenToWrite) {
+  Make(0);
+  const TestFile reader(fs_, path_, O_RDONLY);
+  TestFile writer(fs_, path_, O_WRONLY | O_APPEND), idle(fs_, path_, O_WRONLY | O_APPEND);
+  Inject(FileWriteMCProc, {.status = ENOSPC});
+  EXPECT_EQ(writer.Write("lost"), 4);
+  EXPECT_EQ(hdfsFlush(fs_, writer), -1);
+  EXPECT_EQ(reader.Read(9), "");
+  EXPECT_EQ(TestFile(fs_, path_, O_WRONLY | O_APPEND).Write("kept"), 4);
+  EXPECT_EQ(reader.Read(9), "kept");
+  for (TestFile* const file : {&writer, &idle}) {
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(file->Write("no more"), -1);
+    EXPECT_EQ(hdfsFlush(fs_, *file), -1);
+    EXPECT_EQ(file->Close(), -1);
+    EXPECT_EQ(errno, ENOSPC);
+  }
+  EXPECT_EQ(files_.Read(path_), "kept");
+}
+
+// While such a write waited, others would append behind its bytes, and leave a hole for them.
+TEST_F(Stream, AWriteAfterAnErrorFailsAtOnce) {
+  Make(0);
+  TestFile refused(fs_, path_, O_WRONLY | O_APPEND);
+  Inject(FileWriteMCProc, {.status = ENOSPC});
+  EXPECT_EQ(refused.Write("lost"), 4);
+  EXPECT_EQ(hdfsFlush(fs_, refused), -1);
+  Heal();
+  const TestFile other(fs_, path_, O_WRONLY | O_APPEND);
+  EXPECT_EQ(other.Write("kept"), 4);
+  Inject(FileWriteMCProc, {.delayMillis = Fault::Long});
+  auto write = std::async(std::launch::async, [&] { return refused.Write("no more"); });
+  EXPECT_EQ(write.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  for (int i = 0; i < Servers; ++i) cluster_.server(i).EndDelays();
+  EXPECT_EQ(write.get(), -1);
+  Heal();
+  EXPECT_EQ(refused.Close(), -1);
 }
 
 TEST_F(Stream, LendsWhatTheCacheHas) {

@@ -60,6 +60,7 @@ int InodePlus::prepare(const StreamOptions& options) {
   if (options.truncate && inode_->Attrs().fileType == FTRegular) {
     if (const int err = truncateToZero()) return err;
   }
+  if (io_type_ & OUTPUT_STREAM) knownToWrites_ = knownErrors_ = inode_->NumWriteErrors();
   appends_ = options.append;
   if (appends_) curPos_ = inode_->OpenToAppend();
 
@@ -171,7 +172,7 @@ int InodePlus::closeFile(bool flush) {
   // Only calls of the stream queue read-ahead, and none is in progress now. So no more will come.
   waitForReadAhead();
   pageCache_.reset();
-  return client_->Close(std::exchange(inode_, nullptr), flush);
+  return client_->Close(std::exchange(inode_, nullptr), flush, knownErrors_);
 }
 
 }  // namespace vorl::fs

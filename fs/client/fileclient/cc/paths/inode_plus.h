@@ -64,8 +64,8 @@ class InodePlus final : public ReadAheadStream {
   // sets the position and the cache's size. Answers 0 or an error code.
   int prepare(const StreamOptions& options);
   int truncateToZero();
-  // Waits until all calls and all read-ahead under way have ended, and closes the file. Answers 0
-  // or the file's write error.
+  // Waits until all calls and all read-ahead under way have ended, and closes the file. Answers
+  // like flushBuffers.
   int closeFile(bool flush);
   // Gives back the read-ahead session of a mount's stream, if it holds one.
   void returnSession();
@@ -115,7 +115,8 @@ class InodePlus final : public ReadAheadStream {
 
   int64_t write(bool pwrite, const char* buf, uint64_t position, uint32_t len);
   int64_t writev(bool pwrite, const iovec* iov, int count, uint64_t position, uint32_t len);
-  // Returns once all that was written is on the servers. Answers 0 or a positive error code.
+  // Returns once all that was written is on the servers. Answers the file's write error, if it has
+  // come since this stream was opened to write.
   int flushBuffers();
 
   // The table's fid, if libdb has opened this stream for a table.
@@ -177,6 +178,15 @@ class InodePlus final : public ReadAheadStream {
   bool raEnabled_ = false;
   bool flushInline_ = false;
   std::unique_ptr<PageCache> pageCache_;
+
+  // How many write errors the file had had when this stream was opened to write. The stream answers
+  // only later ones (FileWrites::ErrorSince). A stream that only reads answers none.
+  uint64_t knownErrors_ = UINT64_MAX;
+  // The same number for writes. On a mount a program may write on after an error, as on a disk. So
+  // a write there answers the error once, and then this is UINT64_MAX: each write is sent before it
+  // returns, and answers for itself, until one succeeds. Flush and close go on answering the error:
+  // they speak of all bytes, and the answer may have gone to a child process that has merely ended.
+  std::atomic<uint64_t> knownToWrites_{0};
 
   std::atomic<bool> holdsSession_{false};
   std::atomic<bool> skipCache_{false};

@@ -123,7 +123,7 @@ int64_t InodePlus::pread(char* buf, uint64_t position, uint32_t len) {
 // end there, 1 if it is worth reading again, or a negative error code.
 int InodePlus::RecheckEnd(uint64_t position) {
   if (position >= inode_->fileSize()) return 0;
-  if (const int err = inode_->FlushBuffers(client_, 0, /*wait=*/true)) return -err;
+  if (const int err = inode_->FlushBuffers(client_, 0, /*wait=*/true, knownErrors_)) return -err;
   inode_->NoteChangeFrom(0);
   return 1;
 }

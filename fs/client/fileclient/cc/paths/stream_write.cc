@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/page_cache.h"
+#include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/client/fileclient/cc/paths/inode_plus.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/call_frame.h"
@@ -24,13 +25,20 @@ bool Fits(uint64_t start, uint32_t len) {
 
 }  // namespace
 
-// Writes a range through `send`, which gets the range's start, and answers `len` or a negative
-// error code.
+// Writes a range through `send`, which gets the range's start and how to write, and answers `len`
+// or a negative error code.
 template <class Send>
 int64_t InodePlus::WriteRange(bool pwrite, uint64_t start, uint32_t len, Send send) {
   const Call call(this);
   if (!call) return -EBADF;
   if (len == 0) return 0;
+  const uint64_t known = knownToWrites_;
+  if (inode_->NumWriteErrors() > known) {
+    // Answer the error before the bytes get their place: other streams may soon append behind that,
+    // and it would stay empty.
+    if (client_->isFuseClient_) knownToWrites_ = UINT64_MAX;
+    return -inode_->writes()->ErrorSince(known);
+  }
   bool appends = false;
   if (!pwrite) {
     // Move the position before the bytes are written. So each of several threads has its own range,
@@ -40,10 +48,15 @@ int64_t InodePlus::WriteRange(bool pwrite, uint64_t start, uint32_t len, Send se
     start = appends ? inode_->BeginAppend(curPos_, len) : curPos_;
     if (Fits(start, len)) curPos_ = start + len;
   }
+  const bool retries = known == UINT64_MAX;
+  const WriteOptions options = {.flushInline = flushInline_ || retries, .knownErrors = known};
   int64_t result = -EINVAL;
   if (Fits(start, len)) {
     if (pageCache_ && !skipCache_) invalidateCachePages(start, start + len - 1);
-    if (const int err = CodeOf([&] { return result = send(start), 0; })) result = -err;
+    if (const int err = CodeOf([&] { return result = send(start, options), 0; })) result = -err;
+  }
+  if (client_->isFuseClient_ && (result < 0 || retries)) {
+    knownToWrites_ = result < 0 ? UINT64_MAX : inode_->NumWriteErrors();
   }
   if (appends) inode_->EndAppend(start, len, /*failed=*/result < 0);
   if (result < 0 && !pwrite) {
@@ -54,15 +67,14 @@ int64_t InodePlus::WriteRange(bool pwrite, uint64_t start, uint32_t len, Send se
 }
 
 int64_t InodePlus::write(bool pwrite, const char* buf, uint64_t position, uint32_t len) {
-  return WriteRange(pwrite, position, len, [&](uint64_t start) -> int64_t {
+  return WriteRange(pwrite, position, len, [&](uint64_t start, const auto& options) -> int64_t {
     GTRACE(LibHdfsApiSupport, DEBUG,
            " -- Enter libhdfs write -- File %s, startOff: %llu, length: %llu", inode_->name(),
            start, len);
     for (uint32_t done = 0; done < len;) {
       const int piece = std::min(len - done, MaxPiece);
       const iovec iov = {const_cast<char*>(buf + done), static_cast<size_t>(piece)};
-      const int wrote = client_->WriteBuffered(inode_, start + done, piece, 1, &iov,
-                                               {.flushInline = flushInline_});
+      const int wrote = client_->WriteBuffered(inode_, start + done, piece, 1, &iov, options);
       if (wrote < 0) {
         GTRACE(LibHdfsApiSupport, ERROR, "write failed, file %s, error: %s(%lld)", inode_->name(),
                STRERROR(wrote), -wrote);
@@ -87,13 +99,12 @@ int64_t InodePlus::write(bool pwrite, const char* buf, uint64_t position, uint32
 
 int64_t InodePlus::writev(bool pwrite, const iovec* iov, int count, uint64_t position,
                           uint32_t len) {
-  return WriteRange(pwrite, position, len, [&](uint64_t start) -> int64_t {
+  return WriteRange(pwrite, position, len, [&](uint64_t start, const auto& options) -> int64_t {
     const Fid& fid = inode_->primaryFid();
     GTRACE(LibHdfsApiSupport, INFO,
            " -- Enter writev -- File %llu.%llu.%llu , startOff: %llu, length: %llu", FID_ARGS(fid),
            start, len);
-    int wrote =
-        client_->WriteBuffered(inode_, start, len, count, iov, {.flushInline = flushInline_});
+    int wrote = client_->WriteBuffered(inode_, start, len, count, iov, options);
     if (wrote < 0) {
       GTRACE(LibHdfsApiSupport, ERROR, "write failed, file %llu.%llu.%llu, error: %d",
              FID_ARGS(fid), -wrote);
@@ -113,7 +124,7 @@ int64_t InodePlus::writev(bool pwrite, const iovec* iov, int count, uint64_t pos
 
 int InodePlus::flushBuffers() {
   const Call call(this);
-  return call ? inode_->FlushBuffers(client_, 0, /*wait=*/true) : EBADF;
+  return call ? inode_->FlushBuffers(client_, 0, /*wait=*/true, knownErrors_) : EBADF;
 }
 
 // Drops the cached pages of a range that is about to be written. Pages in use may stay: the write
