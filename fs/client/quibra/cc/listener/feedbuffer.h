@@ -35,14 +35,13 @@ enum FeedsListType {
 //
 // Shared by FetchScheduler and by work that is under way. It keeps its stream open, so no lock may
 // be held when the last reference goes. What isn't const is guarded by listenerMtx_.
-struct FeedBuffer : ListLink<ForFetching>,
+struct FeedBuffer : FeedPlace,
+                    ListLink<ForFetching>,
                     ListLink<ForPolling>,
                     std::enable_shared_from_this<FeedBuffer> {
   FeedBuffer(TopicRef topic, int feedId, uint32_t topicUniq, int64_t updateSeqNum, StreamRef sinfo,
              bool snapshotFeed);
 
-  // The offset that poll goes on from, once the start is valid.
-  int64_t getNextSeqNum() const { return lastReadOff_ != -1 ? lastReadOff_ + 1 : startOff_; }
   // The sequence number with which the partition's cursor is written. In a group it stays the
   // number of the assignment that brought the partition. With a higher one, this member would pass
   // for a later owner.
@@ -81,22 +80,14 @@ struct FeedBuffer : ListLink<ForFetching>,
   const std::string seqPrefix_;  // with which the keys of its rows begin
   const bool snapshotFeed_;      // it lies in a snapshot: no cursor is written
 
-  // Offsets.
+  // Offsets, besides those of its FeedPlace.
 
-  std::optional<int64_t> resetOff_;  // where it starts without a cursor, if that is known
   bool seeksEnd_ = false;            // its server is being asked for its end
   int endErr_ = 0;                   // the result of asking for the end
-  bool startOffsetValid_ = false;
-  int64_t startOff_ = 0;
-  bool startIsUnstored_ = false;  // its group has no cursor, and is to start there too
-  int64_t lastReadOff_ = -1;      // offset of the last message that poll has given out
-  int64_t lastReadOffTS_ = 0;
-  int64_t lastEOFOff_ = -2;     // lastReadOff_ at the last end marker
-  std::string lastDamagedKey_;  // damaged rows up to this one have been reported
-  int64_t commitOff_ = -1;
+  bool startIsUnstored_ = false;     // its group has no cursor, and is to start there too
+  int64_t lastEOFOff_ = -2;          // lastReadOff_ at the last end marker
   CommitCtx* lastCommit_ = nullptr;  // its last commit that hasn't ended yet
   bool hasCommitted_ = false;        // true once its first commit has begun
-  bool commitInDoubt_ = false;       // the last commit failed, but may have been written
 
   // Fetching.
 

@@ -53,7 +53,7 @@ void FetchScheduler::AddLocked(const FeedRef& feed) {
     throw std::bad_alloc();
   }
   feed->subscribed_ = true;
-  if (feed->resetOff_ && listener_->config().groupId_.empty()) {
+  if (!feed->startOffsetValid_ && feed->resetOff_ && listener_->config().groupId_.empty()) {
     feed->startOffsetValid_ = true;
     feed->startOff_ = *feed->resetOff_;
   }

@@ -193,6 +193,10 @@ TEST_F(Offsets, LatestIsSettledWhenTheAssignmentReturns) {
   TestConsumer consumer({{"auto.offset.reset", "latest"}, {"group.id", "g"}});
   ASSERT_EQ(0, consumer.Assign(topic_, {0}));
   Append(0, 1);
+  Inject(Tables, GetProc, {.times = Always, .status = EACCES});
+  Refresh(consumer);
+  Heal();
+  Refresh(consumer);
   tables_.Heal(fid_);
   Polled polled = consumer.Take(1).at(0);
   while (polled.error) polled = consumer.Take(1).at(0);
@@ -785,6 +789,78 @@ TEST_F(Offsets, OnlyProofTakesPartitionsAway) {
   Refresh(consumer);
   EXPECT_THAT(TakeEvents(), ElementsAre("-0"));
   EXPECT_EQ("E13", consumer.Next());
+}
+
+TEST_F(Offsets, APlaceIsKeptUntilTheTopicCanBeReadAgain) {
+  const struct {
+    const char *what, *group, *reset;
+    bool isAssigned;
+  } cases[] = {{"subscribed, latest", "", "latest", false},
+               {"subscribed, earliest", "", "earliest", false},
+               {"assigned", "", "latest", true},
+               {"assigned, behind the cursor of its group", "g", "latest", true}};
+  AddStream();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    streams_.AddTopic(fid_, "t", 2);
+    Append(0, 9);
+    TestConsumer consumer({{"group.id", c.group}, {"auto.offset.reset", c.reset}});
+    ASSERT_EQ(0, c.isAssigned ? consumer.Assign(topic_, {0, 1}) : consumer.Subscribe({topic_}));
+    for (const auto& partition : {&tp_, &tp1_}) {
+      ASSERT_EQ(0, streams_consumer_seek(consumer, *partition, 2));
+    }
+    int committed = 7;
+    ASSERT_EQ(0, consumer.Commit(tp_, committed));
+    const auto lose = [&](std::initializer_list<int> statuses) {
+      for (const int status : statuses) {
+        Inject(Tables, GetProc, {.times = Always, .status = status});
+        Refresh(consumer);
+        Heal();
+        EXPECT_THAT(consumer.Assignment(), IsEmpty());
+      }
+    };
+    const auto next = [&] {
+      std::string text;
+      while ((text = consumer.Next()) == "E13") continue;
+      return text;
+    };
+    int position = 2;
+    for (const auto& statuses : {std::initializer_list<int>{EACCES, EACCES},
+                                 {ENOENT},
+                                 {ENOENT, EACCES},
+                                 {EACCES, ENOENT}}) {
+      lose(statuses);
+      Refresh(consumer);
+      EXPECT_EQ(0, streams_consumer_commit_all_sync(consumer));
+      EXPECT_EQ(committed, consumer.Committed(tp_));
+      EXPECT_EQ(std::to_string(position), next());
+      committed = ++position;
+    }
+
+    lose({EACCES});
+    streams_.DeleteTopic(fid_, "t");
+    streams_.AddTopic(fid_, "t", 1);
+    Append(0, 1);
+    Refresh(consumer);
+    EXPECT_EQ("0", next()) << "made anew meanwhile";
+    streams_.AddTopic(fid_, "t", 2);
+    Refresh(consumer);
+    EXPECT_EQ(0, consumer.Position(tp1_));
+    streams_.DeleteTopic(fid_, "t");
+  }
+}
+
+TEST_F(Offsets, ATopicThatWasMissingIsReadFromItsBeginningAlsoAfterARefusal) {
+  AddStream();
+  TestConsumer consumer({{"auto.offset.reset", "latest"}});
+  ASSERT_EQ(0, consumer.Subscribe({topic_}));
+  streams_.AddTopic(fid_, "t", 1);
+  Append(0, 1);
+  Inject(Tables, GetProc, {.times = Always, .status = EACCES});
+  Refresh(consumer);
+  Heal();
+  Refresh(consumer);
+  EXPECT_EQ("E13 0", consumer.Next(2));
 }
 
 TEST_F(Offsets, AStreamThatIsMadeAnewIsReadAnew) {

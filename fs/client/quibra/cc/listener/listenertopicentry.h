@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -18,6 +19,21 @@ enum TopicSubscriptionType {
   EXPLICIT_FEED_SUBSCRIPTION = 0,  // the application has named the partitions
   LG_TOPIC_SUBSCRIPTION = 1,       // the group's server chooses them
   NONE_LG_TOPIC_SUBSCRIPTION = 3,  // all partitions
+};
+
+// Where a consumer stands in a partition.
+struct FeedPlace {
+  // The offset that poll goes on from, once the start is valid.
+  int64_t getNextSeqNum() const { return lastReadOff_ != -1 ? lastReadOff_ + 1 : startOff_; }
+
+  std::optional<int64_t> resetOff_;  // where it starts without a cursor, if that is known
+  bool startOffsetValid_ = false;
+  int64_t startOff_ = 0;
+  int64_t lastReadOff_ = -1;  // offset of the last message that poll has given out
+  int64_t lastReadOffTS_ = 0;
+  std::string lastDamagedKey_;  // damaged rows up to this one have been reported
+  int64_t commitOff_ = -1;
+  bool commitInDoubt_ = false;  // the last commit failed, but may have been written
 };
 
 // A topic that a consumer has subscribed to, or assigned partitions of.
@@ -40,8 +56,11 @@ struct ListenerTopicEntry {
   std::set<int> explicitFeeds_;
   FeedHandles feeds_;  // the partitions that are read; each has a feed buffer
 
-  // The table and the topic for which the feed buffers were made. All are 0 while the topic is
-  // unknown.
+  // Where partitions stood when the topic was given up, by their ids. If the same topic can be read
+  // again, they go on there.
+  std::map<int, FeedPlace> places_;
+
+  // The table and the topic for which the last feed buffers were made. All are 0 before the first.
   Fid tableFid_;
   uint32_t topicUniq_ = 0;
   int64_t updateSeqNum_ = 0;  // of the topic's record or assignment; commits are written with it

@@ -37,6 +37,7 @@ struct Subscriptions::Change {
   TopicUpdate* update;
   FeedHandles removed = {};
   std::vector<int> addedIds = {};
+  std::map<int, FeedPlace> places = {};  // from which they go on
   bool isNew = false;
   std::vector<FeedRef> added = {};
 };
@@ -277,6 +278,8 @@ void Subscriptions::Plan(const StreamRef& sinfo, Change* change) {
   }
   change->addedIds.assign(wanted.begin(), wanted.end());
   change->isNew = update.newTopic || topic.wasMissing_ || (isAnother && topic.topicUniq_);
+  // In a group others may have read on meanwhile, so its cursors count.
+  if (!isAnother && topic.type_ != LG_TOPIC_SUBSCRIPTION) change->places = topic.places_;
 }
 
 void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, bool isSnapshot,
@@ -287,6 +290,7 @@ void Subscriptions::MakeFeedBuffers(const StreamRef& sinfo, bool isSnapshot,
       const TopicUpdate& update = *change.update;
       FeedBuffer& feed = *change.added.emplace_back(std::make_shared<FeedBuffer>(
           update.topic, id, update.topicUniq, update.updateSeqNum, sinfo, isSnapshot));
+      static_cast<FeedPlace&>(feed) = change.places[id];
       if (reset != RESET_NONE && (reset != RESET_LATEST_OFFSET || change.isNew)) feed.resetOff_ = 0;
     }
   }
@@ -368,6 +372,7 @@ void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,
   topic.topicUniq_ = update.topicUniq;
   topic.updateSeqNum_ = update.updateSeqNum;
   topic.isOnUnknownList_ = topic.wasMissing_ = false;
+  topic.places_.clear();
   fetching.ScheduleLocked();
   if (assigned.empty() || !(callback = rebalanceCallback_)) return;
   // Without a group the application is told all partitions of a topic that has grown.
@@ -379,11 +384,8 @@ void Subscriptions::GiveUp(const SubscriptionTurn& turn, const TopicRef& topic, 
   RevokeTopic(turn, topic);
   const ListenerLock lock = listener_->Lock();
   if (topic->dropped_) return;
-  topic->tableFid_ = {};
-  topic->topicUniq_ = 0;
-  topic->updateSeqNum_ = 0;
   topic->isOnUnknownList_ = true;
-  topic->wasMissing_ = err == ENOENT;
+  topic->wasMissing_ |= err == ENOENT;
   if (err != EACCES) return;
   listener_->fetching().AddTopicFeedToFeedWithErrorListLocked(
       std::make_shared<QuibraTopicFeed>(topic->streamTopicName_, topic->streamName_.size(), 0),
@@ -409,6 +411,9 @@ void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
   RebalanceCallbackRef callback;
   ListenerLock lock = listener_->Lock();
   if (listener_->closedLocked()) return;
+  for (const FeedHandle& feed : feeds) {
+    topic->places_[feed->topicFeedID()] = *fetching.FindLocked(*feed);
+  }
   for (const FeedHandle& feed : feeds) fetching.DetachLocked(fetching.FindLocked(*feed));
   fetching.ScheduleLocked();
   if ((callback = rebalanceCallback_)) {
