@@ -454,8 +454,13 @@ TEST_F(Groups, FailuresTakeNoPartitionAway) {
 
   Inject(Streams, ListenerSubscriptionProc, {.times = Always, .status = EACCES});
   EXPECT_EQ("E13", a.Next());
+  const TestPartition first(topic_, 0);
+  TestConsumer other({{"group.id", "g"}});
+  ASSERT_EQ(0, other.Assign(topic_, {0}));
+  EXPECT_EQ(0, other.Commit(first, 1));
   Heal();
   EXPECT_TRUE(a.WasTold("+01-01+01"));
+  EXPECT_EQ(1, a.Position(first)) << "what others have read meanwhile isn't read again";
 }
 
 TEST_F(Groups, AContainerWithoutServersTakesNoPartitionAway) {

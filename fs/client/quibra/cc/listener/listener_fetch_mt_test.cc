@@ -7,6 +7,7 @@
 #include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
+#include "fs/client/quibra/cc/listener/subscribe.h"
 #include "fs/client/quibra/cc/producer/producer_testing.h"
 #include "fs/common/quibra/message_row_reader.h"
 #include "fs/common/quibra/message_row_testing.h"
@@ -255,7 +256,12 @@ TEST_F(Fetching, ReportsADamagedRowOnceAndGoesOn) {
   EXPECT_EQ("0 1 E22", consumer.Next(3));
   streams_consumer_pause(consumer, tp.list(), 1);
   streams_consumer_resume(consumer, tp.list(), 1);
-  EXPECT_EQ("4 5 E22 8 9", consumer.Next(5));
+  Subscriptions& subscriptions = Inside(consumer)->subscriptions();
+  Inject(DBServerProgramId, GetProc, {.times = INT32_MAX, .status = EACCES});
+  subscriptions.RefreshTopicSubscriptions(nullptr);
+  Heal();
+  subscriptions.RefreshTopicSubscriptions(nullptr);
+  EXPECT_EQ("E13 4 5 E22 8 9", consumer.Next(6));
 
   for (const auto& [offset, expected] :
        {std::pair{3, "E22 4"}, {4, "4 5"}, {7, "E22 8"}, {8, "8 9"}}) {
