@@ -56,8 +56,8 @@ struct ListenerTopicEntry {
   std::set<int> explicitFeeds_;
   FeedHandles feeds_;  // the partitions that are read; each has a feed buffer
 
-  // Where partitions stood when the topic was given up, by their ids. If the same topic can be read
-  // again, they go on there.
+  // Where partitions stood when they were revoked, by their ids. Unless a group's server assigns
+  // them, they go on there once the same topic can be read again. Empty while the topic is read.
   std::map<int, FeedPlace> places_;
 
   // The table and the topic for which the last feed buffers were made. All are 0 before the first.

@@ -411,6 +411,7 @@ void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
   RebalanceCallbackRef callback;
   ListenerLock lock = listener_->Lock();
   if (listener_->closedLocked()) return;
+  // This takes memory, so it comes before anything changes.
   for (const FeedHandle& feed : feeds) {
     topic->places_[feed->topicFeedID()] = *fetching.FindLocked(*feed);
   }
