@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "fs/client/fileclient/cc/core/busy_mark.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
@@ -10,6 +11,7 @@
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/senders_fault.h"
 #include "fs/common/clock.h"
+#include "fs/common/errors.h"
 #include "fs/common/host/log_line.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -39,6 +41,13 @@ const std::atomic<bool>* KnownFlag(const ClusterClient& client, const RequestPol
   }
 }
 
+// Whether a server that is well makes a request wait for its container.
+bool IsContainerBusy(const Attempt& attempt) {
+  return !attempt.err &&
+         (attempt.status == ServerAsksToRetry || attempt.status == NoMasterForContainer ||
+          attempt.status == ContainerNotOnNode);
+}
+
 // One request, from its first attempt to its last. On its sender's stack.
 struct RequestLoop {
   int Run();
@@ -60,6 +69,7 @@ struct RequestLoop {
   bool isUpdate = policy.isUpdate;
   int numTries = 0;
   bool replyLost = false;
+  BusyMark busy{client.cidCache_};
 };
 
 int RequestLoop::Run() {
@@ -85,11 +95,12 @@ int RequestLoop::Run() {
     // the container. This is done once: later attempts belong to the same wait.
     const bool asksMaster = isUpdate || policy.readsFromMaster;
     if (!std::exchange(isNamed, true)) {
-      WorkerPool::GoOn(client.cidCache_.ServerOf(fid.cid(), asksMaster));
+      WorkerPool::GoOn(client.cidCache_.ServerOf(fid.cid(), asksMaster, fid.cinum()));
     }
     const uint64_t start = timed ? Clock::Get().SteadyMillis() : 0;
     if (steps && (err = steps->BeforeAttempt(&attempt))) return err;
     Transmit(&attempt);
+    if (IsContainerBusy(attempt)) busy.Set(fid.cid());
     bool again = false;
     const int result = steps && steps->EndsWith(&attempt) ? attempt.code() : Judge(attempt, &again);
     if (timed) TellDuration(attempt, Clock::Get().SteadyMillis() - start);

@@ -24,6 +24,10 @@ namespace vorl::fs {
 class ClusterClient;
 class RpcBinding;
 
+// What a server that is well answers if it isn't the container's master, or has no replica of it.
+constexpr int NoMasterForContainer = ESRCH;
+constexpr int ContainerNotOnNode = ENODEV;
+
 // What is the same for all requests of a kind.
 struct RequestPolicy {
   uint16_t program = FileServerProgramId;

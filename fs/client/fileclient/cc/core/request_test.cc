@@ -320,6 +320,35 @@ TEST(RequestLoop, TellsAWriteThatItsServerWantsItAgain) {
   EXPECT_TRUE(story.client_->useSUProc_);
 }
 
+// Other work for the container then waits apart from that of its server.
+TEST(RequestLoop, MarksItsContainerAsBusyWhileItHasToWaitForIt) {
+  const struct {
+    const char* what;
+    Fault fault;
+    bool isBusy;
+  } cases[] = {
+      {"asked to retry", {.status = 119}, true},
+      {"not the master", {.status = ESRCH}, true},
+      {"no replica", {.status = ENODEV}, true},
+      {"a server that is gone", {.drop = true}, false},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Story story;
+    const auto name = [&] { return story.client_->cidCache_.ServerOf(story.cid_, true); };
+    const ServerName server = name();
+    story.Inject(GetRootProc, c.fault);
+    int attempts = 0;
+    story.meanwhile_ = [&](int earlier) {
+      EXPECT_EQ(name() != server, c.isBusy && earlier > 0);
+      ++attempts;
+    };
+    EXPECT_THAT(story.Tell(Update), testing::EndsWith("= 0"));
+    EXPECT_EQ(attempts, 2);
+    EXPECT_EQ(name(), server);
+  }
+}
+
 TEST(RequestLoop, FindsAContainerThatHasMovedWhileItsOldServerLives) {
   for (const RequestPolicy& policy : {Update, Read}) {
     Story story;

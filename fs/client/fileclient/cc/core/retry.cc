@@ -19,8 +19,6 @@ namespace vorl::fs {
 namespace {
 
 constexpr auto ThisFile = TraceFile::CoreRetry;
-constexpr int NoMasterForContainer = ESRCH;
-constexpr int ContainerNotOnNode = ENODEV;
 constexpr int UpdateAndGet = 8;  // the same number in each program
 constexpr int OldCallsBeforeNewTry = 8192;
 constexpr char Function[] = "HandleRpcReply";

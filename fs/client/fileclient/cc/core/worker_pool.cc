@@ -182,7 +182,7 @@ int WorkerPool::StartableLocked(const Berths& berths) const {
   }
   const int startable = std::max(std::min(queued, width_ - running), starving);
   if (berths.server == NoServer) return startable;
-  const int allowed = options_.maxThreads - numSlowRunning_[berths.hasOverdue];
+  const int allowed = options_.maxThreads - numSlowRunning_[berths.group()];
   return std::min(startable, std::max(allowed, running == 0 ? 1 : 0));
 }
 
@@ -305,7 +305,7 @@ WorkerPool::Berths* WorkerPool::FindOrAddLocked(ServerName server) {
 void WorkerPool::CountLocked(const Worker& worker, int change) {
   worker.berths->lanes[worker.lane].numRunning += change;
   numRunning_ += change;
-  if (worker.berths->server != NoServer) numSlowRunning_[worker.berths->hasOverdue] += change;
+  if (worker.berths->server != NoServer) numSlowRunning_[worker.berths->group()] += change;
 }
 
 void WorkerPool::MoveLocked(Worker* worker, Berths* to) {
@@ -416,13 +416,15 @@ void WorkerPool::EndLocked(Worker* self) {
   self->hasBatch = false;
   Berths* const berths = std::exchange(self->berths, nullptr);
   const uint64_t startedAt = self->startedAt.exchange(0, std::memory_order_relaxed);
-  if (berths->server == NoServer || startedAt == 0) return;
+  if (berths->server == NoServer) return;
 
   const uint64_t now = berths->lastUseAt = Now();
   const bool isIdle = berths->numQueued() == 0;
   // Without one of these, nothing would change. HasOverdueLocked() looks through all workers.
   if (!berths->hasOverdue && !isIdle) return;
-  if (now - startedAt >= SlowMillis || HasOverdueLocked(*berths, now)) return;
+  // An item that has gone elsewhere says nothing about this server.
+  const bool isQuick = startedAt ? now - startedAt < SlowMillis : !berths->hasOverdue;
+  if (!isQuick || HasOverdueLocked(*berths, now)) return;
   SetOverdueLocked(berths, false);
   if (isIdle) ForgetLocked(berths);
 }
@@ -439,9 +441,9 @@ bool WorkerPool::HasOverdueLocked(const Berths& slow, uint64_t now) {
 
 void WorkerPool::SetOverdueLocked(Berths* slow, bool hasOverdue) {
   const int running = slow->numRunning();
-  numSlowRunning_[slow->hasOverdue] -= running;
+  numSlowRunning_[slow->group()] -= running;
   slow->hasOverdue = hasOverdue;
-  numSlowRunning_[hasOverdue] += running;
+  numSlowRunning_[slow->group()] += running;
 }
 
 void WorkerPool::ForgetLocked(Berths* slow) {

@@ -77,7 +77,8 @@ class WorkerPool {
   struct Options {
     int limit = 1000;  // the most items in a lane's queue, common or a slow server's
     // The most items that run at once for all servers with overdue items together, and also for all
-    // other slow servers together. But each slow server always gets at least one thread.
+    // other slow servers together, and for all busy containers and tablets together. But each of
+    // them always gets at least one thread.
     int maxThreads = 128;
     // How many items a worker takes at once, if they are small. If one of them is overdue, those
     // that the worker hasn't begun go back to the front of the queue.
@@ -204,6 +205,8 @@ class WorkerPool {
 
     int numQueued() const;
     int numRunning() const;
+    // Slow servers of the same group share `maxThreads` threads.
+    int group() const { return server & ContainerBit ? 2 : hasOverdue; }
   };
 
   static thread_local Worker* thisWorker_;  // null on other threads
@@ -264,7 +267,7 @@ class WorkerPool {
   int numThreads_ = 0;  // includes threads that are still starting
   int numBlocked_ = 0;
   int numRunning_ = 0;          // running items in all berths
-  int numSlowRunning_[2] = {};  // running items of slow servers: without and with `hasOverdue`
+  int numSlowRunning_[3] = {};  // running items of slow servers, for each group
 
   // If all workers wait, none of them can look for overdue items. So one more thread, the watcher,
   // does that while items wait for a thread. It starts when that first happens.

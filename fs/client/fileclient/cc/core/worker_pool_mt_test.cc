@@ -17,7 +17,7 @@
 namespace vorl::fs {
 namespace {
 
-constexpr ServerName Hung = 1, Well = 2;
+constexpr ServerName Hung = 8, Well = 16;
 constexpr size_t Stack = 1 << 20;
 
 struct Item final : WorkItem {
@@ -361,11 +361,11 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
   std::atomic<int> more = 0;
   WorkerPool pool({.maxThreads = 4});
   pool.Start(2, Stack);
-  SlowDown(&pool, 2, 15);
-  for (const int server : {11, 12, 13, 14}) Hang(&pool, server < 13 ? 2 : 1, server);
+  SlowDown(&pool, 2, 50 * 8);
+  for (const int server : {10, 20, 30, 40}) Hang(&pool, server < 30 ? 2 : 1, server * 8);
   Until([&] { return pool.numSlowServers() == 5; });
-  for (const int server : {13, 14}) pool.Enq(On(server, [&] { more++; }), 0);
-  pool.Enq(On(15, [&] { fifth.count_down(); }), 0);
+  for (const int server : {30, 40}) pool.Enq(On(server * 8, [&] { more++; }), 0);
+  pool.Enq(On(50 * 8, [&] { fifth.count_down(); }), 0);
   fifth.wait();
   Until([&] { return !pool.HasQueued(); });
   std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -373,9 +373,20 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
   go.count_down();
 }
 
+TEST_F(WorkerPoolTest, BusyContainersTakeNoThreadsFromSlowServers) {
+  std::latch together(2);
+  WorkerPool pool({.maxThreads = 2});
+  pool.Start(2, Stack);
+  SlowDown(&pool, 2, Hung);
+  Hang(&pool, 2, 24 | ContainerBit);
+  for (int i = 0; i < 2; i++) pool.Enq(On(Hung, [&] { together.arrive_and_wait(); }), 0);
+  together.wait();
+  go.count_down();
+}
+
 // All these servers may hang again at once. Then each of their threads waits for them.
 TEST_F(WorkerPoolTest, SlowServersThatAreQuickAgainShareABoundAndTakeTurns) {
-  constexpr ServerName First = 3, Second = 4;
+  constexpr ServerName First = 24, Second = 32;
   std::latch firstEnd(1), quickEnds[] = {std::latch(1), std::latch(1)};
   std::atomic<int> started = 0, ofSecond = 0, quick = 0;
   std::function<void()> useFirst;
@@ -390,7 +401,7 @@ TEST_F(WorkerPoolTest, SlowServersThatAreQuickAgainShareABoundAndTakeTurns) {
   pool.Start(3, Stack);
   for (const ServerName server : {First, Second}) SlowDown(&pool, 3, server);
   for (const ServerName server : {First, Second}) {
-    std::latch& quickEnd = quickEnds[server - First];
+    std::latch& quickEnd = quickEnds[server == Second];
     const int before = started, quickBefore = quick;
     pool.Enq(On(server, [&] { quick++, quickEnd.wait(); }), 0);
     Until([&] { return quick > quickBefore; });
@@ -410,7 +421,7 @@ TEST_F(WorkerPoolTest, SlowServersThatAreQuickAgainShareABoundAndTakeTurns) {
 }
 
 TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHang) {
-  constexpr ServerName Once = 3, Other = 4;
+  constexpr ServerName Once = 24, Other = 32;
   std::latch end(1), together(2);
   std::atomic<int> started = 0, more = 0;
   static StatsCounter numQueued;
@@ -450,7 +461,7 @@ TEST_F(WorkerPoolTest, AServerThatIsQuickAgainHasAllItsThreadsBackWhileOthersHan
 // When a server recovers, its running items must no longer count against `maxThreads`. Otherwise
 // slow servers would have one thread less each time.
 TEST_F(WorkerPoolTest, AServerThatIsSlowAgainAndAgainTakesNoThreadsFromOthers) {
-  constexpr ServerName Other = 3;
+  constexpr ServerName Other = 24;
   std::latch together(2);
   WorkerPool pool({.maxThreads = 2});
   pool.Start(2, Stack);
@@ -499,6 +510,33 @@ TEST_F(WorkerPoolTest, WhatIsQueuedFollowsItsDataToAnotherServer) {
   go.count_down();
 }
 
+// What a busy tablet has held up belongs to the tablet's server as soon as that takes its rows.
+TEST_F(WorkerPoolTest, ForgetsAServerThatIsQuickAgainWhenItsLastItemsHaveGoneElsewhere) {
+  std::atomic<ServerName> server = Hung;
+  std::latch moved(5);
+  WorkerPool pool({});
+  pool.Start(2, Stack);
+  for (int i = 0; i < 2; i++) {
+    pool.Enq(On(Hung,
+                [&] {
+                  hanging++;
+                  go.wait();
+                  WorkerPool::GoOn(NoServer);
+                }),
+             0);
+  }
+  Until([&] { return hanging == 2; });
+  clock.Advance(WorkerPool::OverdueMillis);
+  for (int i = 0; i < 5; i++) {
+    pool.Enq(new Item([&] { return server.load(); }, [&] { moved.count_down(); }), 0);
+  }
+  Until([&] { return !pool.HasQueued(); });
+  server = Well;
+  go.count_down();
+  moved.wait();
+  Until([&] { return pool.numSlowServers() == 0; });
+}
+
 TEST_F(WorkerPoolTest, AnItemWithoutAServerIsReplacedAndNeverHeldBack) {
   std::latch done(1);
   WorkerPool pool({});
@@ -515,7 +553,7 @@ TEST_F(WorkerPoolTest, AnItemWithoutAServerIsReplacedAndNeverHeldBack) {
 }
 
 TEST_F(WorkerPoolTest, AnItemHoldsOnlyTheBerthOfTheServerThatItWaitsFor) {
-  constexpr ServerName Other = 3;
+  constexpr ServerName Other = 24;
   std::latch answered(1), next(1);
   std::atomic<int> requests = 0;
   WorkerPool pool({});

@@ -40,7 +40,7 @@ void WriteBuffer::Run(JNIEnv** env) {
 }
 
 ServerName ServerOfCid::operator()() const {
-  return client ? client->cidCache_.ServerOf(cid, true) : NoServer;
+  return client ? client->cidCache_.ServerOf(cid, true, cinum) : NoServer;
 }
 
 int AsyncReqBuffer::FlushWrite(JNIEnv** env) {

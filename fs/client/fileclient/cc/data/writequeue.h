@@ -25,11 +25,13 @@ class WriteBuffer : public WorkItem {
   void Run(JNIEnv** env) override;
 };
 
-// Names the server that takes updates for a container. Without a client it names none. The client
-// must exist until the item starts.
+// Names the server that takes updates for a container, or for a tablet there; see
+// CidCache::ServerOf(). Without a client it names none. The client must exist until the item
+// starts.
 struct ServerOfCid {
   ClusterClient* client = nullptr;
   uint32_t cid = 0;
+  uint32_t cinum = 0;  // the tablet's, else 0
 
   ServerName operator()() const;
 };

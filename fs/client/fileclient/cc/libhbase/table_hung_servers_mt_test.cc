@@ -283,6 +283,35 @@ TEST(TablePools, PutsWithoutRoomAtTheirServerHoldOnlyPutsThereUp) {
   }
 }
 
+// The server is well, but takes no rows of one tablet for the time being.
+TEST(TablePools, PutsToABusyTabletHoldNoOthersUp) {
+  WithSettings("", [](TableServers& servers) {
+    constexpr int Waiting = 30;  // more than the writer pool has threads
+    Clock::Set(nullptr);         // so that the threads really sleep between two tries
+    const FidMsg busy = servers.MakeTable("/busy");
+    servers.MakeTable("/other");
+    Caller caller("/busy"), other("/other");
+    servers.tables_.Inject(busy, {.status = EAGAIN, .times = INT_MAX});
+    Inbox waiting;
+    for (int i = 0; i < Waiting; ++i) {
+      hb_mutation_send(caller.client_,
+                       caller.NewPut("a" + std::to_string(i), "v", /*bufferable=*/false),
+                       Inbox::OnRow, &waiting);
+      usleep(1000);  // so that many buffers are sent
+    }
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(other.Apply(other.NewPut("r", "v", /*bufferable=*/false)), "");
+    }
+    EXPECT_EQ(waiting.size(), 0u);
+    servers.tables_.Heal(busy);
+    for (int i = 0; i < Waiting; ++i) EXPECT_EQ(waiting.Take().err, 0);
+    // The pool remembers a server that stays slow for a minute.
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(Eventually([] { return g_WriteQueue.numSlowServers() == 0; }));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+  });
+}
+
 // A get or scan waits until the rows that were put before it are sent. Here their server hangs, but
 // for puts only: other reads from it must go on.
 TEST(TablePools, WhoWaitsForRowsBeforeItsOwnHoldsNoOthersUp) {

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "fs/client/fileclient/cc/location/busy_places.h"
 #include "fs/client/fileclient/cc/location/cidcache_owner.h"
 #include "fs/client/fileclient/cc/location/cidtable.h"
 #include "fs/client/fileclient/cc/location/posixclient.h"
@@ -78,8 +79,11 @@ class CidCache {
 
   // Answers the name of the container's server, never NoServer. All clients of the process get the
   // same name for a server, and another one for another server. Uses only what is cached, so it
-  // makes no call and doesn't wait. If the server isn't known, answers a name for the container.
-  ServerName ServerOf(uint32_t cid, bool isUpdate);
+  // makes no call and doesn't wait. If the server isn't known, or if the container is busy, answers
+  // a name for the container. For the work of a tablet, set `cinum`: if only this tablet is busy,
+  // it has a name, too.
+  ServerName ServerOf(uint32_t cid, bool isUpdate, uint32_t cinum = 0);
+  BusyPlaces& busyPlaces() { return busyPlaces_; }
 
   bool IsServerAlive(int serverIdx) const;
   // How many replicas of a container are worth a try, by what is cached. Answers 1 for a snapshot's
@@ -219,6 +223,7 @@ class CidCache {
   CidTable cidTab_;
   const std::shared_ptr<RadaClient> rada_;
   SnapMap snapMap_;
+  BusyPlaces busyPlaces_;
   VolCache volCache_{this};
   PosixClient posixClient_{this};
 

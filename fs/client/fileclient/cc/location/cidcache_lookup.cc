@@ -81,7 +81,8 @@ ServerBindings CidCache::GetKnownBindings(uint32_t cid, bool isUpdate) {
 
 // Updates wait for the master even if it is down, so it counts here too. The name of a known server
 // is the address of its first binding, which all clients of the process share.
-ServerName CidCache::ServerOf(uint32_t cid, bool isUpdate) {
+ServerName CidCache::ServerOf(uint32_t cid, bool isUpdate, uint32_t cinum) {
+  if (const ServerName busy = busyPlaces_.NameOf(cid, cinum)) return busy;
   cid = LocatedBy(cid);
   ContainerLocation location;
   int row = 0;

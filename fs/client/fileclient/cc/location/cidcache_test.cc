@@ -174,6 +174,24 @@ TEST(CidCache, TellsServersApartWithoutAsking) {
   EXPECT_EQ(name(1, false), name(2, true));
 }
 
+// Each cluster numbers its own containers.
+TEST(CidCache, ABusyContainerHasANameOfItsOwnInItsCluster) {
+  Rig rig, second;
+  User user(&rig), other(&second);
+  const int cid = rig.cluster_.AddContainer({1}), neighbour = rig.cluster_.AddContainer({1});
+  ASSERT_EQ(cid, second.cluster_.AddContainer({1}));
+  for (const int known : {cid, neighbour}) user.Update(known);
+  other.Update(cid);
+  const ServerName server = user.cache.ServerOf(cid, true);
+  const ServerName there = other.cache.ServerOf(cid, true);
+  const ServerName busy = user.cache.busyPlaces().Add(cid, 0);
+  EXPECT_EQ(busy, user.cache.ServerOf(cid, true));
+  EXPECT_EQ(server, user.cache.ServerOf(neighbour, true));
+  EXPECT_EQ(there, other.cache.ServerOf(cid, true));
+  user.cache.busyPlaces().Remove(busy);
+  EXPECT_EQ(server, user.cache.ServerOf(cid, true));
+}
+
 TEST(CidCache, SticksToANewMasterForHalfAnHour) {
   Rig rig;
   User user(&rig);

@@ -5,14 +5,15 @@
 namespace vorl::fs {
 
 // Stands for what work waits for: mostly a server, but it may be anything that can hold work up,
-// like the buffered rows of a table. Work that the same thing would hold up has the same name.
+// like a busy tablet or the buffered rows of a table. Work that the same thing would hold up has
+// the same name.
 using ServerName = uint64_t;
 // The work waits for nothing or for several things, or it isn't known for what.
 constexpr ServerName NoServer = 0;
 
 // Names are made from addresses, whose lowest three bits are 0. These bits tell the names of other
 // things from those of servers.
-constexpr ServerName ContainerBit = 1;  // a container, while its server isn't known
+constexpr ServerName ContainerBit = 1;  // a container or tablet: busy, or on an unknown server
 constexpr ServerName RoomBit = 2;       // room for puts among the rows for this server
 constexpr ServerName AnswersBit = 4;    // this server's answers to the rows that were put earlier
 

@@ -5,6 +5,7 @@
 //   condition    FilterMsgLength bytes
 //
 // and, unlike in all other requests, the row's length and checksum cover the condition.
+#include "fs/client/fileclient/cc/core/busy_mark.h"
 #include "fs/client/fileclient/cc/tableops/row_sender.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
@@ -155,6 +156,7 @@ int DocumentUpdate::RowError(int status) {
 
 int DocumentUpdate::Run() {
   RetryPace backoff;
+  BusyMark busyTablet(inode_->table().client()->cidCache_);
   for (int attempt = 0; attempt < MaxAttempts; ++attempt) {
     if (const int err = Attempt()) return err;
     const bool held = reply_.rows(0).conditionstatus() == 0;
@@ -169,6 +171,7 @@ int DocumentUpdate::Run() {
       GTRACE(ApiCommon, DEBUG,
              "UpdateAndGet: Table %s, tablet %llu.%llu.%llu, Retrying op again backing off %lld",
              inode_->name(), FID_ARGS(sender_.tablet()), backoff.nextMillis() * 1000);
+      busyTablet.Set(sender_.tablet().cid(), sender_.tablet().cinum());
       backoff.Pause();
     } else {
       return status && held ? RowError(status) : status;

@@ -140,6 +140,31 @@ TEST(Flush, WhatRepliesLeadTo) {
   }
 }
 
+// Other rows for this tablet then wait apart from those for its server's other tablets.
+TEST(Flush, MarksTheTabletThatItWaitsForAsBusy) {
+  PutRig rig;
+  std::vector<Fid> tablets;
+  const auto marks = [&] {
+    std::string text;
+    for (const Fid& tablet : tablets) {
+      text += rig.client_->cidCache_.busyPlaces().NameOf(tablet.cid(), tablet.cinum()) ? '+' : '-';
+    }
+    return text + ' ';
+  };
+  std::string seen;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse* reply) {
+    const Fid tablet(recorder.puts()[number].request.tablet());
+    if (tablets.empty() || tablets.back() != tablet) tablets.push_back(tablet);
+    seen += marks();
+    if (number == 2) rig.servers_.Move(rig.fid_, "a");
+    const bool isBusy = number == 0 || number == 3, isStale = number == 1 || number == 2;
+    reply->set_status(isStale ? ESTALE : 0);
+    if (isBusy) reply->set_rowstatus(0, EAGAIN);
+  });
+  EXPECT_EQ(0, rig.Put("a", SendAndWait));
+  EXPECT_EQ(seen + marks(), "- + + +- -+ -- ");
+}
+
 TEST(Flush, RowsFollowTheirTablets) {
   const std::pair<const char*, void (*)(PutRig&)> events[] = {
       {"splits",

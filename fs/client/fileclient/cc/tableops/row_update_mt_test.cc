@@ -361,6 +361,22 @@ TEST_F(RowOperations, CountTheConditionOnlyForDocuments) {
   EXPECT_EQ(3, TableCalls(JsonUpdateAndGetProc));
 }
 
+TEST_F(RowOperations, OfADocumentMarkTheTabletThatTheyWaitForAsBusy) {
+  Prepare(AllOperations[7]);
+  const Fid tablet = table_->table().tablets().FindCached(RowKey)->fid;
+  const auto isMarked = [&] {
+    return client_->cidCache_.busyPlaces().NameOf(tablet.cid(), tablet.cinum()) != NoServer;
+  };
+  std::vector<bool> seen;
+  servers_.Inject(FidOf(table_), {.status = EAGAIN, .times = 2, .matches = [&](std::string_view) {
+                                    seen.push_back(isMarked());
+                                    return true;
+                                  }});
+  EXPECT_EQ(0, JsonUpdate());
+  EXPECT_THAT(seen, ElementsAre(false, true));
+  EXPECT_FALSE(isMarked());
+}
+
 TEST_F(RowOperations, OfADocumentGoByItsRowsStatus) {
   const struct {
     int status;

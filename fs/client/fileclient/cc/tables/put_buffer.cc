@@ -13,6 +13,7 @@
 #include <span>
 #include <utility>
 
+#include "fs/client/fileclient/cc/core/busy_mark.h"
 #include "fs/client/fileclient/cc/data/kept_messages.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
@@ -153,6 +154,7 @@ int Flush::PreparePutRequest(JNIEnv* env) {
 // Sends an op until the server has taken its rows. If it has taken only some, Split() makes new ops
 // of the others.
 int Flush::Finish(BatchedPutOp* op) {
+  BusyMark busyTablet(table_.client()->cidCache_);
   for (;;) {
     if (const int err = Send(*op); err == ESTALE) {
       const Fid stale = op->tablet->fid;
@@ -183,6 +185,7 @@ int Flush::Finish(BatchedPutOp* op) {
       inode_->RaiseLastUpdateTime(reply_.putts());
       return written == rows ? 0 : Split(*op);
     }
+    busyTablet.Set(op->tablet->fid.cid(), op->tablet->fid.cinum());
     if (statuses[0] == ERANGE) {
       if (const int err = Relocate(op, ERANGE, &pace_).err) return err;
     } else {
@@ -363,7 +366,8 @@ void DbClntPutBuffer::MoveToThisThread(size_t awaited) {
 }
 
 ServerName DbClntPutBuffer::Server() {
-  const ServerName server = ServerOfCid{owner->table()->iTab()->client(), tablet->fid.cid()}();
+  const Fid& fid = tablet->fid;
+  const ServerName server = ServerOfCid{owner->table()->iTab()->client(), fid.cid(), fid.cinum()}();
   return state < Answered ? server : CallbacksOf(owner, server);
 }
 

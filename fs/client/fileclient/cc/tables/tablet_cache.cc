@@ -184,8 +184,8 @@ int TabletCache::GetTabletEntry(std::string_view key, TabletRef* tablet, bool is
 // If the tablet isn't cached, the request first waits for the table's own server, which knows it.
 ServerName TabletCache::ServerOf(std::string_view key) {
   const TabletRef tablet = FindCached(key);
-  const uint32_t cid = (tablet ? tablet->fid : table_->primaryFid()).cid();
-  return ServerOfCid{table_->iTab()->client(), cid}();
+  const Fid& fid = tablet ? tablet->fid : table_->primaryFid();
+  return ServerOfCid{table_->iTab()->client(), fid.cid(), fid.cinum()}();
 }
 
 TabletRef TabletCache::FindCached(std::string_view key) {

@@ -69,7 +69,8 @@ std::string FeedBuffer::NextKey() const {
 // If the key's tablet isn't known, the table's own server is asked for that first.
 ServerOfCid FeedBuffer::ServerOf(std::string_view key) const {
   const TabletRef tablet = sinfo_->inode_->table().tablets().FindCached(key);
-  return {sinfo_->clusterclient_, (tablet ? tablet->fid : sinfo_->fid_).cid()};
+  const Fid& fid = tablet ? tablet->fid : sinfo_->fid_;
+  return {sinfo_->clusterclient_, fid.cid(), fid.cinum()};
 }
 
 int FeedBuffer::InitNewScanner(int64_t offset, std::shared_ptr<Scanner>* scanner) const {
