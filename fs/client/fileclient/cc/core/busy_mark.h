@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/worker_pool.h"
-#include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/busy_places.h"
 
 namespace vorl::fs {
 
@@ -14,7 +14,7 @@ namespace vorl::fs {
 // On the stack of the request's sender.
 class BusyMark {
  public:
-  explicit BusyMark(CidCache& cidCache) : places_(cidCache.busyPlaces()) {}
+  explicit BusyMark(BusyPlaces& places) : places_(places) {}
   ~BusyMark() {
     if (name_ == NoServer) return;
     places_.Remove(name_);

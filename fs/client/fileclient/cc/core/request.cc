@@ -69,7 +69,7 @@ struct RequestLoop {
   bool isUpdate = policy.isUpdate;
   int numTries = 0;
   bool replyLost = false;
-  BusyMark busy{client.cidCache_};
+  BusyMark busy{client.cidCache_.busyPlaces()};
 };
 
 int RequestLoop::Run() {

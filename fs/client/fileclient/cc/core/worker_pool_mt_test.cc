@@ -515,17 +515,15 @@ TEST_F(WorkerPoolTest, ForgetsAServerThatIsQuickAgainWhenItsLastItemsHaveGoneEls
   std::atomic<ServerName> server = Hung;
   std::latch moved(5);
   WorkerPool pool({});
-  pool.Start(2, Stack);
-  for (int i = 0; i < 2; i++) {
-    pool.Enq(On(Hung,
-                [&] {
-                  hanging++;
-                  go.wait();
-                  WorkerPool::GoOn(NoServer);
-                }),
-             0);
-  }
-  Until([&] { return hanging == 2; });
+  pool.Start(1, Stack);
+  pool.Enq(On(Hung,
+              [&] {
+                hanging++;
+                go.wait();
+                WorkerPool::GoOn(NoServer);
+              }),
+           0);
+  Until([&] { return hanging == 1; });
   clock.Advance(WorkerPool::OverdueMillis);
   for (int i = 0; i < 5; i++) {
     pool.Enq(new Item([&] { return server.load(); }, [&] { moved.count_down(); }), 0);

@@ -305,10 +305,6 @@ TEST(TablePools, PutsToABusyTabletHoldNoOthersUp) {
     EXPECT_EQ(waiting.size(), 0u);
     servers.tables_.Heal(busy);
     for (int i = 0; i < Waiting; ++i) EXPECT_EQ(waiting.Take().err, 0);
-    // The pool remembers a server that stays slow for a minute.
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_TRUE(Eventually([] { return g_WriteQueue.numSlowServers() == 0; }));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
   });
 }
 

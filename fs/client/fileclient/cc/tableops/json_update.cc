@@ -6,6 +6,7 @@
 //
 // and, unlike in all other requests, the row's length and checksum cover the condition.
 #include "fs/client/fileclient/cc/core/busy_mark.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tableops/row_sender.h"
 #include "fs/client/fileclient/cc/tableops/row_update.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
@@ -156,7 +157,7 @@ int DocumentUpdate::RowError(int status) {
 
 int DocumentUpdate::Run() {
   RetryPace backoff;
-  BusyMark busyTablet(inode_->table().client()->cidCache_);
+  BusyMark busyTablet(inode_->table().client()->cidCache_.busyPlaces());
   for (int attempt = 0; attempt < MaxAttempts; ++attempt) {
     if (const int err = Attempt()) return err;
     const bool held = reply_.rows(0).conditionstatus() == 0;

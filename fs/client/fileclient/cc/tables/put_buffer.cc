@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/core/busy_mark.h"
 #include "fs/client/fileclient/cc/data/kept_messages.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/put_buffers.h"
@@ -154,7 +155,7 @@ int Flush::PreparePutRequest(JNIEnv* env) {
 // Sends an op until the server has taken its rows. If it has taken only some, Split() makes new ops
 // of the others.
 int Flush::Finish(BatchedPutOp* op) {
-  BusyMark busyTablet(table_.client()->cidCache_);
+  BusyMark busyTablet(table_.client()->cidCache_.busyPlaces());
   for (;;) {
     if (const int err = Send(*op); err == ESTALE) {
       const Fid stale = op->tablet->fid;
