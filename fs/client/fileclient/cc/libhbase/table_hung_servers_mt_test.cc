@@ -299,6 +299,13 @@ TEST(TablePools, PutsToABusyTabletHoldNoOthersUp) {
                        Inbox::OnRow, &waiting);
       usleep(1000);  // so that many buffers are sent
     }
+    // Each of them has been refused a few times.
+    EXPECT_TRUE(Eventually([&] {
+      int calls = 0;
+      for (int i = 0; i < 3; ++i)
+        calls += servers.cluster_.server(i).Calls(DBServerProgramId, PutProc);
+      return calls >= 4 * Waiting;
+    }));
     for (int i = 0; i < 3; ++i) {
       EXPECT_EQ(other.Apply(other.NewPut("r", "v", /*bufferable=*/false)), "");
     }

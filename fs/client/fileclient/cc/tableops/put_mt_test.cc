@@ -156,6 +156,12 @@ TEST(Flush, MarksTheTabletThatItWaitsForAsBusy) {
     const Fid tablet(recorder.puts()[number].request.tablet());
     if (tablets.empty() || tablets.back() != tablet) tablets.push_back(tablet);
     seen += marks();
+    if (number == 1) {
+      const ServerName busy =
+          rig.client_->cidCache_.busyPlaces().NameOf(tablet.cid(), tablet.cinum());
+      EXPECT_EQ(rig.table_->table().tablets().ServerOf("a"), busy);
+      EXPECT_EQ(rig.puts().ServerOfRange("a", "b"), busy | AnswersBit);
+    }
     if (number == 2) rig.servers_.Move(rig.fid_, "a");
     const bool isBusy = number == 0 || number == 3, isStale = number == 1 || number == 2;
     reply->set_status(isStale ? ESTALE : 0);
