@@ -79,7 +79,7 @@ for count in 400 600; do timeout 120 "$dir/consume" /logs:clicks group me $count
 # The commands with which docs/java.md runs a Java program.
 ln -s "$source"/{testing,examples} "$dir"
 sed -n '/^lib=/,/Files.java$/p' "$source/docs/java.md" | sed "1s,=.*,='$lib'," >"$dir/java.sh"
-(cd "$dir" && PATH=$dir/usr/bin:$PATH VORL_HOME=$dir/java bash -eu java.sh) | grep identical
+(cd "$dir" && PATH=$dir/usr/bin:$PATH TMPDIR=$dir bash -eu java.sh) | grep identical
 
 cc -std=c99 -pedantic "$source/fs/client/install_tables_test.c" -o "$dir/tables" "${flags[@]}"
 cc "$source/examples/table_calls.c" -o "$dir/table_calls" "${flags[@]}"

@@ -18,7 +18,7 @@ class TestInstallRoot {
       : isTemporary_(folder.empty()), path_(folder) {
     if (isTemporary_) {
       const char* const parent = getenv("TMPDIR");
-      path_ = std::string(parent ? parent : "/tmp") + "/vorl.XXXXXX";
+      path_ = std::filesystem::absolute(parent && *parent ? parent : "/tmp") / "vorl.XXXXXX";
       if (!mkdtemp(path_.data())) {
         throw std::system_error(errno, std::generic_category(), "can't make " + path_);
       }

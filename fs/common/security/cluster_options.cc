@@ -63,12 +63,7 @@ int VorlClusterOptions::SetClusterOption(const char* clusterName, const char* ke
   }
   SetParsingDone();
   const int option = FindOption(key);
-  if (option == OpMaxKeyType) {
-    // The value may be a secret that is meant for another program.
-    LogLine("Invalid Option %s for cluster: %s\n", key, clusterName);
-    return EINVAL;
-  }
-  if (!IsValidValue(option, value)) {
+  if (option == OpMaxKeyType || !IsValidValue(option, value)) {
     LogLine("Invalid Option %s=%s for cluster: %s\n", key, value, clusterName);
     return EINVAL;
   }

@@ -121,13 +121,17 @@ std::string Show(Number number) {
 }  // namespace
 
 int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
+  // The value of a setting that the library doesn't know is never printed: programs pass on
+  // settings of other libraries, passwords among them.
+  constexpr char Hidden[] = "...";
   if (!param_name || !value) {
-    TellHost("QuibraConfig::SetConfigParam param %s, value cannot be NULL\n",
-             param_name ? param_name : "(null)");
+    TellHost("QuibraConfig::SetConfigParam param %s, value %s cannot be NULL\n",
+             param_name ? param_name : "(null)", value ? Hidden : "(null)");
     return EINVAL;
   }
   if (!*param_name || !*value) {
-    TellHost("QuibraConfig::SetConfigParam param %s, value cannot be empty string\n", param_name);
+    TellHost("QuibraConfig::SetConfigParam param %s, value %s cannot be empty string\n", param_name,
+             *value ? Hidden : "");
     return EINVAL;
   }
   for (const ConfigKey& key : Keys) {
@@ -138,7 +142,6 @@ int QuibraConfig::SetConfigParam(const char* param_name, const char* value) {
     DeriveScanInterval();
     return err;
   }
-  // The value isn't printed: programs pass on settings of other libraries, passwords among them.
   TellHost("QuibraConfig invalid param_name %s\n", param_name);
   return EINVAL;
 }

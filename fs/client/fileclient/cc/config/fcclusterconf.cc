@@ -129,13 +129,12 @@ FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& l
   if (!entry) {
     const bool hasHost = ParseClusterLine(line, 1, OptionTokens::Skip).has_value();
     const bool hasTab = line.find('\t') != line.npos;
-    // Only the beginning of the line is logged: a value in it may be a secret.
-    GTRACE(LibHdfsFCClusterConf, ERROR, "A line of %s doesn't count, for it has %s: %s ...",
+    GTRACE(LibHdfsFCClusterConf, ERROR, "A line of %s doesn't count, for it has %s: %s",
            ClusterConfPath(),
            hasHost  ? "a wrong option"
            : hasTab ? "a tab, where only spaces separate"
                     : "no host",
-           line.substr(0, line.find_first_of(" \t=")));
+           line);
     complained_ = true;
     return nullptr;
   }

@@ -113,7 +113,7 @@ TEST_F(StreamsConfig, ABadValueChangesNothing) {
   }
   CaptureStderr();
   EXPECT_EQ(EINVAL, QuibraConfig().SetConfigParam(nullptr, "hunter2"));
-  EXPECT_EQ("QuibraConfig::SetConfigParam param (null), value cannot be NULL\n",
+  EXPECT_EQ("QuibraConfig::SetConfigParam param (null), value ... cannot be NULL\n",
             GetCapturedStderr());
 }
 
