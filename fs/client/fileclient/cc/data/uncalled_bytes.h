@@ -12,52 +12,78 @@
 namespace vorl::fs {
 
 // The bytes of rows or messages that are stored, but whose callbacks haven't returned. They take
-// memory, so who writes more has to wait while there are too many.
+// memory, so a thread that writes more has to wait while there are too many. It waits as long as
+// callbacks return, however slowly.
 //
-// But a callback may need a lock that the waiting thread holds. So if no thread finds room during a
-// pause, some bytes are excused: they don't count any more. Each pause is longer than the one
-// before, and returning callbacks bring the limit back. So callbacks that are only slow cost little
-// memory, and those that are stuck for long cost it slowly. Guarded by its owner's lock.
+// But a callback may need a lock that the waiting thread holds. So if no callback returns and no
+// thread finds room during a pause, some bytes are excused: they don't count any more. Each pause
+// is longer than the one before, and returning callbacks bring the limit back. So callbacks that
+// are only slow cost little memory, and those that are stuck for long cost it slowly.
+//
+// And callbacks may write as much as they are called for. They never wait, so there would never be
+// room for others. That's why many returned bytes let in a few new ones, even without room.
+//
+// Guarded by its owner's lock.
 class UncalledBytes {
  public:
   void Add(uint64_t bytes) { all_ += bytes; }
-  // Call this when the callbacks for these bytes have returned.
+  // Call this when the callbacks for these bytes have returned. If many callbacks run one after the
+  // other, don't wait for the last one: while none returns, they pass for stuck.
   void Remove(uint64_t bytes) {
     all_ -= bytes;
     excused_ = std::min(excused_ - std::min(excused_, bytes / 2), all_);
+    returned_ += bytes;
+    ++numChanges_;
+  }
+  // Does the same for an owner that counts the bytes itself.
+  void Set(uint64_t all) {
+    if (all > all_) Add(all - all_);
+    if (all < all_) Remove(all_ - all);
   }
   uint64_t excused() const { return excused_; }
   uint64_t counted() const { return all_ - excused_; }
 
   // Waits until `hasRoom` is true, which must leave out excused bytes. `changed` has to be notified
-  // when callbacks have returned.
+  // when callbacks have returned. `patience` is how many bytes have to return without making room
+  // for any thread, before a few are let in. It must be several times as much as one thread writes.
   void AwaitRoom(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
-                 const std::function<bool()>& hasRoom) {
+                 const std::function<bool()>& hasRoom, uint64_t patience = 1 << 20) {
     const WorkerPool::BlockingScope blocking;
+    const auto mayGoOn = [&] { return hasRoom() || returned_ >= patience; };
+    if (numWaiting_++ == 0) returned_ = 0;
     for (uint64_t least = LeastMillis;;) {
-      const uint64_t before = numChanges_;
-      const uint64_t pause = least + excused_ / BytesPerMilli;
-      if (Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause, hasRoom))
-        break;
-      if (excused_ == all_) {
+      const uint64_t before = numChanges_, steps = excused_ / Step;
+      const uint64_t pause = least + steps * steps;
+      Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause, mayGoOn);
+      if (hasRoom()) break;
+      if (returned_ >= patience) {
+        returned_ = 0;
+        while (excused_ < all_ && !hasRoom()) Excuse(LetIn);
+      } else if (excused_ == all_) {
         least = std::min(2 * least, MostMillis);  // all else waits for a server, maybe for long
       } else if (numChanges_ == before) {
-        excused_ = std::min(excused_ + Step, all_);
+        Excuse(Step);
         ++numChanges_;
         changed.notify_all();
       }
     }
+    --numWaiting_;
+    returned_ = 0;
     ++numChanges_;
   }
 
  private:
-  // After 12 s without a callback, some 50 MiB are excused.
-  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000, BytesPerMilli = 128 << 10,
-                            Step = 1 << 20;
+  // After 12 s without a callback, some 30 MiB are excused, and 100 MiB after 6 minutes. Callbacks
+  // that take 100 ms each pass for stuck until 9 MiB are excused.
+  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000, Step = 1 << 20, LetIn = 64 << 10;
+
+  void Excuse(uint64_t bytes) { excused_ = std::min(excused_ + bytes, all_); }
 
   uint64_t all_ = 0;
   uint64_t excused_ = 0;
-  uint64_t numChanges_ = 0;  // how often a thread has found room, or bytes were excused
+  int numWaiting_ = 0;       // threads in AwaitRoom()
+  uint64_t returned_ = 0;    // the bytes removed since one of them has found room, or was let in
+  uint64_t numChanges_ = 0;  // how often callbacks returned, a thread found room, or excused bytes
 };
 
 }  // namespace vorl::fs

@@ -46,7 +46,7 @@ class UncalledBytesTest : public testing::Test {
 TEST_F(UncalledBytesTest, EndEachWaitThoughNoCallbackReturns) {
   bytes_.Add(10 * MiB);
   EXPECT_LT(Await(MiB), 1000u);
-  bytes_.Add(50 * MiB);
+  bytes_.Add(25 * MiB);
   const uint64_t millis = Await(MiB);
   EXPECT_GT(millis, 10000u);
   EXPECT_LT(millis, 20000u);
@@ -61,6 +61,31 @@ TEST_F(UncalledBytesTest, KeepTheLimitWhileThreadsFindRoom) {
   Await(MiB);
   EXPECT_EQ(100, clock_.pauses_);
   EXPECT_EQ(0u, bytes_.excused());
+}
+
+TEST_F(UncalledBytesTest, KeepTheLimitWhileCallbacksReturn) {
+  bytes_.Set(10 * MiB);
+  clock_.meanwhile_ = [&] { bytes_.Set(clock_.pauses_ < 100 ? 10 * MiB - clock_.pauses_ : MiB); };
+  Await(MiB);
+  EXPECT_EQ(100, clock_.pauses_);
+  EXPECT_EQ(0u, bytes_.excused());
+}
+
+// However many bytes return during a pause, all are written again. But if each wait let many in,
+// the memory would grow.
+TEST_F(UncalledBytesTest, EndEachWaitThoughCallbacksWriteAsMuchAsReturns) {
+  for (const uint64_t returned : {MiB / 10, 5 * MiB}) {
+    bytes_ = {};
+    bytes_.Add(10 * MiB);
+    clock_.meanwhile_ = [&] {
+      bytes_.Remove(returned);
+      bytes_.Add(returned);
+    };
+    clock_.pauses_ = 0;
+    Await(5 * MiB);
+    EXPECT_EQ(returned < MiB ? 11 : 1, clock_.pauses_);
+    EXPECT_GT(bytes_.counted(), 4 * MiB);
+  }
 }
 
 TEST_F(UncalledBytesTest, ExcuseNothingThatWaitsForAServer) {
