@@ -21,7 +21,7 @@ namespace vorl::fs {
 // are only slow cost little memory, and those that are stuck for long cost it slowly.
 //
 // And callbacks may write as much as they are called for. They never wait, so there would never be
-// room for others. That's why many returned bytes let in a few new ones, even without room.
+// room for others. That's why a thread goes on without room once many bytes have returned.
 //
 // Guarded by its owner's lock.
 class UncalledBytes {
@@ -44,8 +44,8 @@ class UncalledBytes {
   uint64_t counted() const { return all_ - excused_; }
 
   // Waits until `hasRoom` is true, which must leave out excused bytes. `changed` has to be notified
-  // when callbacks have returned. `patience` is how many bytes have to return without making room
-  // for any thread, before a few are let in. It must be several times as much as one thread writes.
+  // when callbacks have returned. If `patience` bytes return without making room for any thread,
+  // one goes on all the same. So `patience` must be several times as much as it writes then.
   void AwaitRoom(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
                  const std::function<bool()>& hasRoom, uint64_t patience = 1 << 20) {
     const WorkerPool::BlockingScope blocking;
@@ -57,9 +57,10 @@ class UncalledBytes {
       Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause, mayGoOn);
       if (hasRoom()) break;
       if (returned_ >= patience) {
-        returned_ = 0;
-        while (excused_ < all_ && !hasRoom()) Excuse(LetIn);
-      } else if (excused_ == all_) {
+        while (excused_ < all_ && !hasRoom()) Excuse(patience / 8);
+        break;
+      }
+      if (excused_ == all_) {
         least = std::min(2 * least, MostMillis);  // all else waits for a server, maybe for long
       } else if (numChanges_ == before) {
         Excuse(Step);
@@ -75,14 +76,14 @@ class UncalledBytes {
  private:
   // After 12 s without a callback, some 30 MiB are excused, and 100 MiB after 6 minutes. Callbacks
   // that take 100 ms each pass for stuck until 9 MiB are excused.
-  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000, Step = 1 << 20, LetIn = 64 << 10;
+  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000, Step = 1 << 20;
 
   void Excuse(uint64_t bytes) { excused_ = std::min(excused_ + bytes, all_); }
 
   uint64_t all_ = 0;
   uint64_t excused_ = 0;
   int numWaiting_ = 0;       // threads in AwaitRoom()
-  uint64_t returned_ = 0;    // the bytes removed since one of them has found room, or was let in
+  uint64_t returned_ = 0;    // the bytes removed since one of them has gone on
   uint64_t numChanges_ = 0;  // how often callbacks returned, a thread found room, or excused bytes
 };
 

@@ -71,20 +71,24 @@ TEST_F(UncalledBytesTest, KeepTheLimitWhileCallbacksReturn) {
   EXPECT_EQ(0u, bytes_.excused());
 }
 
-// However many bytes return during a pause, all are written again. But if each wait let many in,
-// the memory would grow.
+// But if each wait let many bytes in, the memory would grow.
 TEST_F(UncalledBytesTest, EndEachWaitThoughCallbacksWriteAsMuchAsReturns) {
-  for (const uint64_t returned : {MiB / 10, 5 * MiB}) {
+  const struct {
+    uint64_t returned, unsent;
+    int pauses;
+  } cases[] = {{MiB / 10, 0, 11}, {5 * MiB, 0, 1}, {5 * MiB, 9 * MiB, 1}};
+  for (const auto& one : cases) {
     bytes_ = {};
     bytes_.Add(10 * MiB);
+    unsent_ = one.unsent;
     clock_.meanwhile_ = [&] {
-      bytes_.Remove(returned);
-      bytes_.Add(returned);
+      bytes_.Remove(one.returned);
+      bytes_.Add(one.returned);
     };
     clock_.pauses_ = 0;
     Await(5 * MiB);
-    EXPECT_EQ(returned < MiB ? 11 : 1, clock_.pauses_);
-    EXPECT_GT(bytes_.counted(), 4 * MiB);
+    EXPECT_EQ(one.pauses, clock_.pauses_);
+    EXPECT_GE(unsent_ + bytes_.counted(), 4 * MiB);
   }
 }
 
