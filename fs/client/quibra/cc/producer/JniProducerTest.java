@@ -9,11 +9,13 @@ import java.lang.ref.WeakReference;
 import java.nio.charset.StandardCharsets;
 import java.util.ArrayList;
 import java.util.Arrays;
+import java.util.Collections;
 import java.util.List;
 import java.util.concurrent.BlockingQueue;
 import java.util.concurrent.LinkedBlockingQueue;
 import java.util.concurrent.TimeUnit;
 import java.util.concurrent.atomic.AtomicBoolean;
+import java.util.concurrent.locks.LockSupport;
 import java.util.function.Consumer;
 
 public final class JniProducerTest {
@@ -107,6 +109,19 @@ public final class JniProducerTest {
     p.Flush(p.handle);
     Check.equal("runs of one producer", List.of("3 0 0", "5 0 0"), p.takeCalls());
     Check.equal("and of another", List.of("4 0 0"), other.takeCalls());
+  }
+
+  /** Others may wait for each of them to return. */
+  static void slowCallbacks(Standin cluster, Producer p) {
+    p.afterCallback = () -> LockSupport.parkNanos(10_000_000);
+    cluster.fault(Standin.TABLES, PUT, "held");
+    new Records().add(100, "/s:t", 0, "", "x".repeat(2 << 10)).send(p);
+    cluster.type("release");
+    p.Flush(p.handle);
+    List<String> calls = new ArrayList<>(Collections.nCopies(64, "1 0 0"));
+    calls.add("36 0 0");
+    Check.equal("slow callbacks", calls, p.takeCalls());
+    p.afterCallback = () -> {};
   }
 
   static void refusals(Producer p) {
@@ -241,6 +256,7 @@ public final class JniProducerTest {
       Producer p = new Producer().open(NEVER, null);
       Check.equal("the path", "/vorl/standin", p.GetDefaultClusterPath(p.handle));
       groups(p);
+      slowCallbacks(cluster, p);
       refusals(p);
       arraysThatDoNotFit(cluster, p);
       failures(cluster, p);

@@ -72,7 +72,9 @@ uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
   if (claimWaiters_.empty()) releasedSz_ = 0;
   claimWaiters_.push_back(&waiter);
   hasWaiters_ = true;
-  uncalled_.AwaitRoom(lock, waiter.cv, [&] { return GrantLocked(), waiter.granted; });
+  // The patience is that of GrantFirstLocked().
+  uncalled_.AwaitRoom(
+      lock, waiter.cv, [&] { return GrantLocked(), waiter.granted; }, UINT64_MAX);
   return want;
 }
 

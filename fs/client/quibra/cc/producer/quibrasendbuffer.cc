@@ -42,20 +42,14 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   std::unique_lock<std::mutex> lock = LockSoon(&mtx_);
   const auto needsBatch = [this] { return batches_.empty() || batches_.back().NeedToFlush(); };
   const auto hasRoom = [&] {
-    return totalSize_ - uncalled_.excused() < WaitSize || refuses_ || !needsBatch();
+    return totalSize_ - uncalled_.excused() < WaitSize || refuses_ ||
+           (!needsBatch() && newestBounded_ == numTotalBatches_);
   };
   if (canWait && !hasRoom()) {
     GTRACE(StreamsClient, DEBUG,
            "AddRecord: waiting on flushers, flushPendingSize_ %ld, totalSize_ %ld, numBatches_ %d",
            flushPendingSize_, totalSize_, batches_.size());
-    // Callbacks never wait here. If they go on sending as much as they are called for, there is
-    // never room. So this thread also goes on once all that is here now has been called back, and
-    // all that other senders like it have added since.
-    const int64_t mark = numTotalBatches_;
-    uncalled_.AwaitRoom(lock, cv_, [&] {
-      return hasRoom() ||
-             (!inFlush_.empty() && inFlush_.front().seqnum > std::max(mark, newestBounded_));
-    });
+    uncalled_.AwaitRoom(lock, cv_, hasRoom, 8 * (ProducerRecordBatch::FullSize + record->size()));
   }
   if (refuses_) return false;
 
@@ -210,6 +204,16 @@ void QuibraSendBuffer::FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSe
   // From here on, the callbacks of an older flush may end this one, and with it this object.
   Enqueue(flushes);
   if (isNext) g_CallbackPool.Enq(flush, WriteQueue::Streams);
+}
+
+uint64_t QuibraSendBuffer::NoteCalledBack(uint64_t size) {
+  Hold hold(mtx_);
+  if (size > 0) {
+    totalSize_ -= size;
+    uncalled_.Remove(size);
+    cv_.notify_all();
+  }
+  return totalSize_;
 }
 
 void QuibraSendBuffer::FlusherDone(int64_t firstSeqnum, uint64_t size) {

@@ -74,7 +74,10 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   // its callbacks: at once, or if order matters, after those of older flushes.
   void FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSeqnum, uint64_t numRecords,
                        uint64_t size);
-  // A flush calls this after its last callback.
+  // A flush calls this before its callbacks, and when `size` more bytes have been called back.
+  // Answers how many bytes the buffer still holds.
+  uint64_t NoteCalledBack(uint64_t size);
+  // A flush calls this after its last callback, with the bytes that NoteCalledBack() hasn't got.
   void FlusherDone(int64_t firstSeqnum, uint64_t size);
 
   // The buffer's topic calls these.
@@ -130,12 +133,12 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
 
   // Sequence numbers of batches.
   int64_t numTotalBatches_ = 0;
-  int64_t newestBounded_ = 0;     // the newest one begun by a sender that waits for room
+  int64_t newestBounded_ = 0;     // the newest one that had to find room; others may fill it up
   int64_t flushUpToSeqnum_ = 0;   // all up to this one are to be flushed soon
   int64_t idleSeqnum_ = 0;        // the newest one at the last FlushIdle()
   std::vector<InFlush> inFlush_;  // the oldest first
 
-  std::condition_variable cv_;  // a flush has finished, or refuses_ has become true
+  std::condition_variable cv_;  // callbacks have returned, or refuses_ has become true
 };
 
 }  // namespace vorl::fs
