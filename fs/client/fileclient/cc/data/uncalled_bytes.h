@@ -52,8 +52,8 @@ class UncalledBytes {
     const auto mayGoOn = [&] { return hasRoom() || returned_ >= patience; };
     if (numWaiting_++ == 0) returned_ = 0;
     for (uint64_t least = LeastMillis;;) {
-      const uint64_t before = numChanges_, steps = excused_ / Step;
-      const uint64_t pause = least + steps * steps;
+      const uint64_t before = numChanges_;
+      const uint64_t pause = least + excused_ / BytesPerMilli;
       Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause, mayGoOn);
       if (hasRoom()) break;
       if (returned_ >= patience) {
@@ -74,9 +74,10 @@ class UncalledBytes {
   }
 
  private:
-  // After 12 s without a callback, some 30 MiB are excused, and 100 MiB after 6 minutes. Callbacks
-  // that take 100 ms each pass for stuck until 9 MiB are excused.
-  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000, Step = 1 << 20;
+  // After 12 s without a callback, some 50 MiB are excused. If only one returns every 100 ms, they
+  // pass for stuck until 10 MiB are.
+  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000, BytesPerMilli = 128 << 10,
+                            Step = 1 << 20;
 
   void Excuse(uint64_t bytes) { excused_ = std::min(excused_ + bytes, all_); }
 

@@ -46,7 +46,7 @@ class UncalledBytesTest : public testing::Test {
 TEST_F(UncalledBytesTest, EndEachWaitThoughNoCallbackReturns) {
   bytes_.Add(10 * MiB);
   EXPECT_LT(Await(MiB), 1000u);
-  bytes_.Add(25 * MiB);
+  bytes_.Add(50 * MiB);
   const uint64_t millis = Await(MiB);
   EXPECT_GT(millis, 10000u);
   EXPECT_LT(millis, 20000u);
@@ -71,7 +71,7 @@ TEST_F(UncalledBytesTest, KeepTheLimitWhileCallbacksReturn) {
   EXPECT_EQ(0u, bytes_.excused());
 }
 
-// But if each wait let many bytes in, the memory would grow.
+// A few other threads may follow. But if many did, the memory would grow.
 TEST_F(UncalledBytesTest, EndEachWaitThoughCallbacksWriteAsMuchAsReturns) {
   const struct {
     uint64_t returned, unsent;
@@ -79,7 +79,8 @@ TEST_F(UncalledBytesTest, EndEachWaitThoughCallbacksWriteAsMuchAsReturns) {
   } cases[] = {{MiB / 10, 0, 11}, {5 * MiB, 0, 1}, {5 * MiB, 9 * MiB, 1}};
   for (const auto& one : cases) {
     bytes_ = {};
-    bytes_.Add(10 * MiB);
+    bytes_.Add(20 * MiB);
+    bytes_.Remove(10 * MiB);  // what has returned before doesn't count
     unsent_ = one.unsent;
     clock_.meanwhile_ = [&] {
       bytes_.Remove(one.returned);
@@ -88,8 +89,22 @@ TEST_F(UncalledBytesTest, EndEachWaitThoughCallbacksWriteAsMuchAsReturns) {
     clock_.pauses_ = 0;
     Await(5 * MiB);
     EXPECT_EQ(one.pauses, clock_.pauses_);
-    EXPECT_GE(unsent_ + bytes_.counted(), 4 * MiB);
+    EXPECT_LE(bytes_.counted(), 5 * MiB);
+    EXPECT_GT(unsent_ + bytes_.counted(), 4 * MiB);
   }
+}
+
+// The same, and all room is taken by bytes that have no answer yet.
+TEST_F(UncalledBytesTest, LetThreadsInOneByOne) {
+  unsent_ = 2 * MiB;
+  bytes_.Add(MiB);
+  clock_.meanwhile_ = [&] {
+    bytes_.Remove(MiB / 10);
+    bytes_.Add(MiB / 10);
+    if (clock_.pauses_ == 1) Await(MiB);  // another thread
+  };
+  Await(MiB);
+  EXPECT_EQ(22, clock_.pauses_);
 }
 
 TEST_F(UncalledBytesTest, ExcuseNothingThatWaitsForAServer) {

@@ -37,5 +37,14 @@ TEST(CallbackRun, TellsOfSlowCallbacksOnly) {
   }
 }
 
+TEST(CallbackRun, NoticesSoonThatCallbacksHaveBecomeSlow) {
+  ManualClock clock;
+  uint64_t told = 0;
+  CallbackRun run([&](uint64_t bytes) { return told += bytes, true; });
+  for (int i = 0; i < 1000; ++i) run.NoteReturn(1);
+  for (int i = 0; i < 50; ++i) clock.Advance(10), run.NoteReturn(1);
+  EXPECT_GT(told, 1000u);
+}
+
 }  // namespace
 }  // namespace vorl::fs

@@ -144,6 +144,21 @@ TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
   EXPECT_EQ(Values("t").size(), 100u);
 }
 
+// A callback's record begins a row. If senders filled it without waiting, each callback would let
+// 63 more records in.
+TEST_P(ProducerWaits, HoldSendersBackThoughACallbackBeginsARow) {
+  TestProducer producer(With("33554432"));
+  Gate gate;
+  producer.Send(t_, 0, "v", "", [&] {
+    for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full, "", gate.Stop());
+    producer.Send(t_, 0);
+  });
+  producer.Flush();
+  auto sender = Aside([&] { producer.Send(t_, 0); });
+  EXPECT_TRUE(StillWaits(sender));
+  gate.open = true;
+}
+
 TEST_P(ProducerWaits, EndBeforeTheLastCallbackOfARequest) {
   const struct {
     const char* memory;
