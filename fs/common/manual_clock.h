@@ -46,15 +46,19 @@ class ManualClock : public Clock {
   }
 
   // Advance can't wake the threads that wait here, for it doesn't know their locks. So they look at
-  // the time every millisecond.
+  // the time every millisecond, and at `done`, too.
   bool IdleUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
                  uint64_t deadline, const std::function<bool()>& done) override {
     while (!done()) {
       if (SteadyMillis() >= deadline) return false;
-      wake.wait_for(lock, std::chrono::milliseconds(1));
+      sleepsUntilWoken ? wake.wait(lock) : void(wake.wait_for(lock, std::chrono::milliseconds(1)));
     }
     return true;
   }
+
+  // A test sets this in a thread of its own to find out whether the thread is woken. Then the time
+  // doesn't end the thread's IdleUntil.
+  static inline thread_local bool sleepsUntilWoken = false;
 
   void SleepFor(uint64_t millis) override {
     std::lock_guard<std::mutex> hold(mtx_);

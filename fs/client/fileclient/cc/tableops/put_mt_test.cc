@@ -530,6 +530,27 @@ TEST(Triggers, WritersPauseWhileCallbacksBlock) {
   callback.Open();
 }
 
+TEST(Triggers, WritersGoOnOnceCallbacksHaveMadeRoom) {
+  Gate callback;
+  PutRig rig;
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+  const RowOptions row = {
+      .type = Async, .claimedSize = 100'000, .done = [&](int) { callback.Pass(); }};
+  std::atomic<int> taken = 0;
+  std::vector<std::thread> writers;
+  for (int i = 0; i < 8; ++i) {
+    writers.emplace_back([&, i] {
+      ManualClock::sleepsUntilWoken = true;
+      if (rig.Put(std::to_string(i), Send, row) == 0) ++taken;
+    });
+  }
+  callback.WaitForArrivals(5);
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_EQ(5, taken);
+  callback.Open();
+  for (std::thread& writer : writers) writer.join();
+}
+
 // The put buffers are full, and threads wait for room. When the last answers come, all threads must
 // go on, for no later answer would wake them.
 TEST(Triggers, AllWritersGoOnWithTheirServer) {
@@ -878,6 +899,24 @@ TEST(SharedRequests, ArentSharedFates) {
       EXPECT_FALSE(flusher.PinIfBuffered(crowd.table_)) << "the table could never be closed";
     }
   }
+}
+
+// A row that is stored already mustn't be put once more: another client may have changed it since.
+TEST(SharedRequests, SendOnlyThoseRowsAgainThatArentStored) {
+  Crowd crowd(How::SendAndWait);
+  crowd.rowStatus_ = EAGAIN;
+  crowd.Add("a");
+  {
+    // The next row joins this one, for its caller waits.
+    const ThreadIdentity as(TestUser(1001));
+    crowd.Put("b", Keep, {.type = Async, .hasBriefCallBack = true});
+  }
+  crowd.Add("odd");
+  crowd.Go();
+  EXPECT_EQ(0, crowd.puts_["a"].get());
+  crowd.rowStatus_ = 0;
+  EXPECT_EQ(0, crowd.puts_["odd"].get());
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,odd", "odd"));
 }
 
 // The callback waits for all rows of the table, also for the one that the server has refused.
