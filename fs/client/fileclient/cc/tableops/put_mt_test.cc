@@ -1493,47 +1493,6 @@ TEST(Callbacks, MayCloseTheTableBeforeItsPutReturns) {
   EXPECT_TRUE(call.buffers.empty());
 }
 
-// The callbacks wait in a queue, for 16 others block.
-TEST(Callbacks, OfOneRowBeginInOrder) {
-  struct Case {
-    const char* what;
-    std::function<void(PutRig*, const RowOptions& second)> put;
-  };
-  const Case cases[] = {
-      {"a put without a callback comes in between",
-       [](PutRig* rig, const RowOptions& second) {
-         rig->Put("k", SendAndWait);
-         rig->Put("k", Send, second);
-       }},
-      {"a buffer of two rows comes after one of each",
-       [](PutRig* rig, const RowOptions& second) {
-         rig->Put("l", Send, {.type = Async});
-         rig->Put(Rows{new TestRow("k", second), new TestRow("l", {.type = Async})}, Send);
-       }},
-  };
-  for (const Case& c : cases) {
-    Gate one, busy;
-    PutRig rig;
-    for (int i = 0; i < 16; ++i) {
-      rig.Put("s" + std::to_string(i), Send,
-              {.type = Async, .done = [&, i](int) { (i == 0 ? one : busy).Pass(); }});
-    }
-    one.WaitForArrivals(1);
-    busy.WaitForArrivals(15);
-    for (int i = 0; i < 100; ++i) rig.Put("x" + std::to_string(i), Send, {.type = Async});
-    rig.Put("k", Send, {.type = Async, .done = rig.told_.Of("first")});
-    // Another thread's rows have turns of their own.
-    std::thread([&] { c.put(&rig, {.type = Async, .done = rig.told_.Of("second")}); }).join();
-    rig.puts().FlushRange("k");
-    std::this_thread::sleep_for(AWhile);
-    one.Open();
-    std::vector<std::string> order;
-    for (const auto& [key, err] : rig.told_.Once(2)) order.push_back(key);
-    EXPECT_THAT(order, ElementsAre("first", "second")) << c.what;
-    busy.Open();
-  }
-}
-
 TEST(Callbacks, HoldUpNoReadOfTheirRow) {
   Gate callback;
   PutRig rig;

@@ -396,7 +396,7 @@ int DbClntPutBuffer::FlushWrite(JNIEnv** env) {
 }
 
 void DbClntPutBuffer::Free(JNIEnv* env) {
-  uncalledBytes == 0 ? End(env) : owner->EnqueueCallbacks(this);
+  uncalledBytes == 0 ? End(env) : void(g_CallbackPool.Enq(this, WriteQueue::Tables));
 }
 
 void DbClntPutBuffer::End(JNIEnv* env) {
@@ -436,8 +436,6 @@ void DbClntPutBuffer::CallBack(JNIEnv* env) {
     if (!row.put->shouldBeFreedDuringFlush()) row.put = nullptr;
   }
   if (last) last->setNext(nullptr);
-  // Only now: if Java collects garbage, setNext() waits, and so do the next callbacks.
-  if (uncalledBytes > 0) owner->BeginCallbacks(this);
   if (first) first->callBack(flushError);
   const auto end = std::partition(rows.begin(), rows.end(), [](const Row& row) { return row.put; });
   const std::span<const Row> owned(rows.begin(), end);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <list>
@@ -26,7 +25,7 @@ class RowReader;
 // Leaving until Done, its rows belong to the thread that sends them, and then to the one that runs
 // their callbacks. `rider` belongs to the first of these once it has called NoteStart(). The buffer
 // pins its table until it is Done.
-struct DbClntPutBuffer final : WriteBuffer, ListLink<PutBuffers> {
+struct DbClntPutBuffer final : WriteBuffer {
   enum State {
     Live,      // takes rows
     Behind,    // was handed over, and waits for older buffers
@@ -142,11 +141,6 @@ struct DbClntPutBuffer final : WriteBuffer, ListLink<PutBuffers> {
   // About how many bytes the buffer takes until its callbacks have returned. 0 if none of them runs
   // code of the program: then they need no thread of the callback pool.
   uint64_t uncalledBytes = 0;
-  // The numbers of older buffers with these keys, whose callbacks begin first.
-  std::vector<uint64_t> calledAfter;
-  std::atomic<bool> isFollowed{false};  // a younger buffer has one of these keys
-  std::atomic<bool> isCallingBack{false};
-  List<DbClntPutBuffer, PutBuffers> calledNext;  // they wait until this buffer's callbacks begin
   std::condition_variable answered;
   std::condition_variable done;
 };

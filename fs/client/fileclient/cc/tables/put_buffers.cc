@@ -526,13 +526,6 @@ void PutBuffers::HandOverLocked(Buffer buffer, WorkerPool::Waker* waker) {
   GTRACE(Client, DEBUG, "Removing from putbufMap for table %s: startKey %s, endKey %s",
          table_->name(), Printable(buffer->startKey), Printable(buffer->endKey));
   keysUnderWay_.Enter(buffer->keys(), buffer.get(), [&](DbClntPutBuffer* older) {
-    std::vector<uint64_t>& before = buffer->calledAfter;
-    // Without memory, only the order of the callbacks is lost.
-    if (before.empty() || before.back() != older->number) {
-      CodeOf([&] { return before.push_back(older->number), 0; });
-    }
-    older->isFollowed = true;
-    if (older->state == DbClntPutBuffer::Answered) return;
     if (!older->followers.empty() && older->followers.back() == buffer.get()) return;
     older->followers.push_back(buffer.get());
     ++buffer->numBefore;
@@ -686,7 +679,7 @@ PutBuffers::Buffer PutBuffers::HandOverKeyLocked(std::string_view key) {
     }
   }
   DbClntPutBuffer* const latest = keysUnderWay_.Find(hash);
-  if (!latest || latest->state == DbClntPutBuffer::Answered) return nullptr;
+  if (!latest) return nullptr;
   const Buffer& buffer = inFlight_.at(latest->number);
   AskForLocked(buffer);
   return buffer;
@@ -783,66 +776,19 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
   buffer->flushError = err;
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;
-  // Its keys must lead the next buffer to the callbacks that still wait.
-  if (buffer->uncalledBytes == 0 && CalledBeforeLocked(buffer)) buffer->uncalledBytes = 4096;
   uncalled_.Add(buffer->uncalledBytes);
   // A buffer has no bytes if there was no memory for its first row.
   if (buffer->bytesUsed > 0 && unflushedPutBytes_ + flushedPutBytes_ == 0) {
     UnsentData::Note(UnsentData::Tables, false);
   }
   if (!buffer->feed.empty()) StartFeedLocked(buffer->feed);
-  if (buffer->uncalledBytes == 0) LeaveKeysLocked(buffer);
+  keysUnderWay_.Leave(buffer->keys(), buffer);
+  keysUnderWay_.Release(&buffer->roomUnderWay);
   for (DbClntPutBuffer* follower : buffer->followers) {
     if (follower->older == buffer) follower->older = nullptr;
     if (--follower->numBefore > 0) continue;
     UncountBehindLocked(follower);
     EnqueueLocked(follower, waker);
-  }
-}
-
-void PutBuffers::LeaveKeysLocked(DbClntPutBuffer* buffer) {
-  keysUnderWay_.Leave(buffer->keys(), buffer);
-  keysUnderWay_.Release(&buffer->roomUnderWay);
-}
-
-// The older buffer with the same row whose callbacks haven't returned. Null if there is none.
-PutBuffers::Buffer PutBuffers::CalledBeforeLocked(DbClntPutBuffer* buffer) const {
-  for (auto& before = buffer->calledAfter; !before.empty(); before.pop_back()) {
-    const auto older = inFlight_.find(before.back());
-    if (older != inFlight_.end() && older->second->uncalledBytes > 0) return older->second;
-  }
-  return nullptr;
-}
-
-void PutBuffers::EnqueueCallbacks(DbClntPutBuffer* buffer) {
-  if (buffer->calledAfter.empty()) return void(g_CallbackPool.Enq(buffer, WriteQueue::Tables));
-  WorkerPool::Waker waker;
-  const Lock lock(mtx_);
-  EnqueueCallbacksLocked(buffer, &waker);
-}
-
-void PutBuffers::EnqueueCallbacksLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker) {
-  for (std::vector<uint64_t>& before = buffer->calledAfter;; before.pop_back()) {
-    const Buffer older = CalledBeforeLocked(buffer);
-    if (older && !older->isCallingBack) return older->calledNext.PushBack(buffer);
-    if (before.size() <= 1) break;  // BeginCallbacks() needs the last one
-  }
-  g_CallbackPool.Enq(buffer, WriteQueue::Tables, waker);
-}
-
-void PutBuffers::BeginCallbacks(DbClntPutBuffer* buffer) {
-  constexpr std::chrono::microseconds HeadStart(300);
-  buffer->isCallingBack = true;
-  if (buffer->calledAfter.empty() && !buffer->isFollowed) return;
-  WorkerPool::Waker waker;
-  Lock lock(mtx_);
-  if (const Buffer older = CalledBeforeLocked(buffer)) {
-    // Its callback has begun, but may not have got far. It may take long, or even wait for this
-    // one.
-    older->done.wait_for(lock, HeadStart, [&] { return older->state == DbClntPutBuffer::Done; });
-  }
-  while (DbClntPutBuffer* const next = buffer->calledNext.PopFront()) {
-    EnqueueCallbacksLocked(next, &waker);
   }
 }
 
@@ -852,7 +798,6 @@ void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
     Lock lock(mtx_);
     const Buffer buffer = std::move(inFlight_.extract(done->number).mapped());
     buffer->state = DbClntPutBuffer::Done;
-    if (buffer->uncalledBytes > 0) LeaveKeysLocked(done);
     uncalled_.Remove(buffer->uncalledBytes);
     if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
       std::erase(feed->second, buffer);

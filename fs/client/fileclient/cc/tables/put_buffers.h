@@ -147,11 +147,6 @@ class PutBuffers {
   // The writer pool has begun a buffer that others may have joined. From now on, none joins it.
   void NoteStart(DbClntPutBuffer* buffer);
   void NoteAnswer(DbClntPutBuffer* withRiders, int err);
-  // Gives an answered buffer to the callback pool. The callbacks of one row begin in the order of
-  // its puts, but then run side by side.
-  void EnqueueCallbacks(DbClntPutBuffer* buffer);
-  // Call this just before the buffer's callbacks.
-  void BeginCallbacks(DbClntPutBuffer* buffer);
   // Call this after the buffer's callbacks. It may free the buffer, this object and the client.
   void MarkPutBufferClean(DbClntPutBuffer* done);
   // A thread has an InCallback on its stack while it runs the callbacks of rows.
@@ -199,9 +194,6 @@ class PutBuffers {
   void CountBehindLocked(DbClntPutBuffer* buffer);
   void UncountBehindLocked(DbClntPutBuffer* buffer);
   bool ShareRequestLocked(DbClntPutBuffer* buffer);
-  Buffer CalledBeforeLocked(DbClntPutBuffer* buffer) const;
-  void EnqueueCallbacksLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker);
-  void LeaveKeysLocked(DbClntPutBuffer* buffer);
   void NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::Waker* waker);
   void EnqueueLocked(DbClntPutBuffer* buffer, WorkerPool::Waker* waker = nullptr);
 
