@@ -76,6 +76,18 @@ void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
   }
 }
 
+// Call this when `bytes`, for which writers wait at `room`, have become fewer. An answer, or the end
+// of callbacks, makes room for the rows of one more buffer, which one writer fills. If all writers
+// were woken each time, they would share that room, and soon wait again.
+void WakeWriters(std::condition_variable* room, uint64_t bytes) {
+  const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
+  if (bytes <= limit / 2) {
+    room->notify_all();
+  } else if (bytes <= limit) {
+    room->notify_one();
+  }
+}
+
 // The oldest wanted buffer with a number above `after` and not above `last`. Null if there is none.
 template <class ByAge, class Condition>
 auto NextOf(const ByAge& buffers, uint64_t after, uint64_t last, Condition isWanted) {
@@ -401,7 +413,7 @@ void PutBuffers::AwaitRoomAt(ServerName server, Lock& lock) {
   };
   if (callbackDepth == 0 && !fewAreUncalled()) {
     WorkerPool::GoOn(ServerOfAll());
-    uncalled_.AwaitRoom(lock, room_, fewAreUncalled);
+    uncalled_.AwaitRoom(lock, calledRoom_, fewAreUncalled);
   }
   if (HasRoomLocked(server)) return;
   lock.unlock();
@@ -752,14 +764,8 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* withRiders, int err) {
       NoteAnswerLocked(buffer, err, &waker);
       readers.TakeFront(&buffer->readers);
     }
-    // An answer makes room for the rows of one more buffer, which one writer fills. If all writers
-    // were woken each time, they would share that room, and soon wait again.
-    const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
-    if (flushedPutBytes_ <= limit / 2) {
-      room_.notify_all();
-    } else if (flushedPutBytes_ <= limit) {
-      room_.notify_one();
-    }
+    WakeWriters(&room_, flushedPutBytes_);
+    WakeWriters(&calledRoom_, flushedPutBytes_ + uncalled_.counted());
   }
   // Only now, or the threads that are woken would wait for the lock. The buffers stay until the
   // calling thread has marked them clean.
@@ -804,9 +810,10 @@ void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
       StartFeedLocked(feed->first);
       if (feed->second.empty()) feeds_.erase(feed);
     }
+    const uint64_t bytes = flushedPutBytes_ + uncalled_.counted();
     lock.unlock();  // or the threads that are woken would wait for it
     buffer->done.notify_all();
-    room_.notify_one();
+    WakeWriters(&calledRoom_, bytes);
   }
   table->iTab()->client()->putFlusher_->BufferEnded(table);
 }

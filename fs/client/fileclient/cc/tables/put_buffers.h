@@ -220,7 +220,8 @@ class PutBuffers {
 
   alignas(64) uint64_t flushedPutBytes_ = 0;  // of buffers that were handed over and have no answer
   UncalledBytes uncalled_;                    // of answered buffers
-  std::condition_variable room_;              // these two have room for one more writer
+  std::condition_variable room_;              // flushedPutBytes_ has room for one more writer
+  std::condition_variable calledRoom_;        // and so have these two together
   std::condition_variable fewerAreBehind_;    // a count in numBehind_ is back at its limit
   uint64_t numbers_ = 0;
   RangeMap<std::vector<Buffer>> putbufMap_;  // live buffers by range, in each one for each user
