@@ -551,6 +551,33 @@ TEST(Triggers, WritersGoOnOnceCallbacksHaveMadeRoom) {
   for (std::thread& writer : writers) writer.join();
 }
 
+// The callbacks of one buffer run one after the other. The writer mustn't wait for the last one.
+TEST(Triggers, SlowCallbacksMakeRoomAsTheyReturn) {
+  Gate first, last;
+  PutRig rig;
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 200'000);
+  std::atomic<int> called = 0;
+  Rows rows;
+  for (int i = 0; i < 300; ++i) {
+    rows.push_back(
+        new TestRow(std::to_string(i), {.type = Async, .claimedSize = 400, .done = [&](int) {
+                                          if (++called == 1) first.Pass();
+                                          if (called == 250) last.Pass();
+                                          rig.clock().Advance(10);
+                                        }}));
+  }
+  rig.Put(rows, Send);
+  first.WaitForArrivals(1);
+  const auto writer = std::async(std::launch::async, [&] {
+    ManualClock::sleepsUntilWoken = true;
+    return rig.Put("k", Send);
+  });
+  EXPECT_EQ(std::future_status::timeout, writer.wait_for(AWhile));
+  first.Open();
+  EXPECT_EQ(std::future_status::ready, writer.wait_for(10s));
+  last.Open();
+}
+
 // The put buffers are full, and threads wait for room. When the last answers come, all threads must
 // go on, for no later answer would wake them.
 TEST(Triggers, AllWritersGoOnWithTheirServer) {

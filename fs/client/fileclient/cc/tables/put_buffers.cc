@@ -25,6 +25,10 @@ constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 // buffers under way.
 constexpr uint64_t BesideReadsMillis = 10;
 
+// How many bytes have to return from callbacks before a writer goes on without room. It then fills a
+// buffer, which may count as 3 MiB.
+constexpr uint64_t PatienceBytes = 8 << 20;
+
 thread_local int callbackDepth = 0;
 
 bool IsWellFormed(ApiCommonPut* row, int64_t size) {
@@ -76,9 +80,9 @@ void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
   }
 }
 
-// Call this when `bytes`, for which writers wait at `room`, have become fewer. An answer, or the end
-// of callbacks, makes room for the rows of one more buffer, which one writer fills. If all writers
-// were woken each time, they would share that room, and soon wait again.
+// Call this when `bytes`, for which writers wait at `room`, have become fewer. An answer, or the
+// end of callbacks, makes room for the rows of one more buffer, which one writer fills. If all
+// writers were woken each time, they would share that room, and soon wait again.
 void WakeWriters(std::condition_variable* room, uint64_t bytes) {
   const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
   if (bytes <= limit / 2) {
@@ -413,7 +417,7 @@ void PutBuffers::AwaitRoomAt(ServerName server, Lock& lock) {
   };
   if (callbackDepth == 0 && !fewAreUncalled()) {
     WorkerPool::GoOn(ServerOfAll());
-    uncalled_.AwaitRoom(lock, calledRoom_, fewAreUncalled);
+    uncalled_.AwaitRoom(lock, calledRoom_, fewAreUncalled, PatienceBytes);
   }
   if (HasRoomLocked(server)) return;
   lock.unlock();
@@ -796,6 +800,19 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
     UncountBehindLocked(follower);
     EnqueueLocked(follower, waker);
   }
+}
+
+void PutBuffers::NoteReturn(DbClntPutBuffer* buffer, size_t rows, uint64_t millis,
+                            uint64_t uncalled) {
+  constexpr uint64_t SlowMillis = 10;
+  if (millis < SlowMillis) {
+    if (rows == mostAtOnce()) mostAtOnce_ = 4 * rows;
+    return;  // quick callbacks make room soon enough
+  }
+  mostAtOnce_ = std::max<size_t>(rows * SlowMillis / millis, 1);
+  const Lock lock(mtx_);
+  uncalled_.Remove(std::exchange(buffer->uncalledBytes, uncalled) - uncalled);
+  WakeWriters(&calledRoom_, flushedPutBytes_ + uncalled_.counted());
 }
 
 void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
