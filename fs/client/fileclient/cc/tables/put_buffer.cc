@@ -426,7 +426,7 @@ void DbClntPutBuffer::CallBack(JNIEnv* env) {
   const PutBuffers::InCallback inCallback;
   // If a callback binds another user to this thread, that ends with this function.
   const ThreadIdentity forCallbacks(writer.user());
-  if (uncalledBytes == 0) return CallBack(env, rows);
+  if (uncalledBytes == 0) return CallBack(env, rows);  // they are brief
   const uint64_t allBytes = uncalledBytes;
   for (std::span<Row> left(rows); !left.empty();) {
     const size_t count = std::min(left.size(), owner->mostAtOnce());

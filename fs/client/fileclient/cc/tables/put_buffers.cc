@@ -25,8 +25,8 @@ constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 // buffers under way.
 constexpr uint64_t BesideReadsMillis = 10;
 
-// How many bytes have to return from callbacks before a writer goes on without room. It then fills a
-// buffer, which may count as 3 MiB.
+// If callbacks put as many rows as they are called for, there is never room. So a writer goes on
+// without it once so many bytes have returned. It then fills a buffer, which may count as 3 MiB.
 constexpr uint64_t PatienceBytes = 8 << 20;
 
 thread_local int callbackDepth = 0;
