@@ -850,6 +850,39 @@ TEST_F(Offsets, APlaceIsKeptUntilTheTopicCanBeReadAgain) {
   }
 }
 
+TEST_F(Offsets, APlaceKnowsTheCommitsThatEndWhileItsPartitionIsRevoked) {
+  AddTopic(1);
+  Append(0, 3);
+  const auto lose = [&](const TestConsumer& consumer) {
+    Inject(Tables, GetProc, {.times = Always, .status = EACCES});
+    Refresh(consumer);
+    EXPECT_THAT(consumer.Assignment(), IsEmpty());
+  };
+  TestConsumer subscribed;
+  subscribed.onRevoke = [&](auto) { subscribed.Commit(tp_, 2); };
+  ASSERT_EQ(0, subscribed.Subscribe({topic_}));
+  EXPECT_EQ(0, subscribed.Commit(tp_, 1));
+  lose(subscribed);
+  Heal();
+  Refresh(subscribed);
+  EXPECT_EQ(2, subscribed.Committed(tp_));
+
+  TestConsumer assigned({{"group.id", "g"}});
+  ASSERT_EQ(0, assigned.Assign(topic_, {0}));
+  EXPECT_EQ("0 1 2", assigned.Next(3));
+  EXPECT_EQ(0, assigned.Commit(tp_, 1));
+  Inject(Tables, JsonUpdateAndGetProc, {.delayMillis = Fault::Long});
+  Commits commits;
+  EXPECT_EQ(0, streams_consumer_commit_all_async(assigned, Commits::Done, &commits));
+  EXPECT_TRUE(Eventually([&] { return AnyDelayed(); }));
+  lose(assigned);
+  EndDelays();
+  EXPECT_THAT(commits.Take(1), ElementsAre("0=3 E0"));
+  Heal();
+  Refresh(assigned);
+  EXPECT_EQ(3, assigned.Committed(tp_));
+}
+
 TEST_F(Offsets, ATopicThatWasMissingIsReadFromItsBeginningAlsoAfterARefusal) {
   AddStream();
   TestConsumer consumer({{"auto.offset.reset", "latest"}});

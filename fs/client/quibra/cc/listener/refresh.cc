@@ -412,9 +412,7 @@ void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
   ListenerLock lock = listener_->Lock();
   if (listener_->closedLocked()) return;
   // This takes memory, so it comes before anything changes.
-  for (const FeedHandle& feed : feeds) {
-    topic->places_[feed->topicFeedID()] = *fetching.FindLocked(*feed);
-  }
+  for (const FeedHandle& feed : feeds) topic->places_[feed->topicFeedID()] = {};
   for (const FeedHandle& feed : feeds) fetching.DetachLocked(fetching.FindLocked(*feed));
   fetching.ScheduleLocked();
   if ((callback = rebalanceCallback_)) {
@@ -424,9 +422,13 @@ void Subscriptions::Revoke(const SubscriptionTurn&, const TopicRef& topic,
   for (const FeedHandle& handle : feeds) {
     GTRACE(StreamsListener, INFO, "Unsubscribing %s from topic %s partition %d",
            listener_->listenerIdLocked(), topic->streamTopicName_, handle->topicFeedID());
-    // The callback may have closed the consumer.
-    if (FeedBuffer* feed = fetching.FindLocked(*handle))
-      gone.push_back(fetching.RemoveLocked(feed));
+    FeedBuffer* const feed = fetching.FindLocked(*handle);
+    if (!feed) continue;  // the callback has closed the consumer
+    FeedPlace& place = topic->places_[handle->topicFeedID()];
+    place = std::move(static_cast<FeedPlace&>(*feed));
+    // The place doesn't hear of the result of a commit that is still under way.
+    if (feed->lastCommit_) place.commitOff_ = -1;
+    gone.push_back(fetching.RemoveLocked(feed));
   }
 }
 
