@@ -881,6 +881,8 @@ TEST_F(Offsets, APlaceKnowsTheCommitsThatEndWhileItsPartitionIsRevoked) {
   Heal();
   Refresh(assigned);
   EXPECT_EQ(3, assigned.Committed(tp_));
+  EXPECT_EQ(0, streams_consumer_commit_all_sync(assigned));
+  EXPECT_LT(0, Stored(0, "v.t")) << "the time of the last message that was read";
 }
 
 TEST_F(Offsets, ATopicThatWasMissingIsReadFromItsBeginningAlsoAfterARefusal) {
