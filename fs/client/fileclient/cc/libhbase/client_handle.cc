@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/libhbase/call_back.h"
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
 #include "fs/client/fileclient/cc/libhbase/mutation_handle.h"
+#include "fs/client/fileclient/cc/libhbase/open_puts.h"
 #include "fs/common/assert.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/host/unsent_data.h"
@@ -34,9 +35,14 @@ int VoduZOClientHandle::enqueueOperation(VoduZOOpHandle* op, bool isMutation,
   // A scan's end is no send: if it is refused, the calling thread itself ends the scan.
   const bool failIfFull = !table || FullQueuesRefuseSend();
   if (!op->BeginWaiting(table, failIfFull)) return ENOBUFS;
-  const int err = isMutation ? EnqueueMutation(static_cast<VoduZOMutationHandle*>(op), failIfFull)
-                             : EnqueueRead(op, failIfFull);
-  if (err) op->EndWaiting();
+  auto* const mutation = isMutation ? static_cast<VoduZOMutationHandle*>(op) : nullptr;
+  const bool isPut = mutation && mutation->IsPutOrDelete();
+  const int err = mutation ? EnqueueMutation(mutation, failIfFull) : EnqueueRead(op, failIfFull);
+  if (err) {
+    op->EndWaiting();
+  } else if (isPut) {
+    VorlThreadPool::Puts().NoteSent();  // the operation and this client may be gone by now
+  }
   return err;
 }
 

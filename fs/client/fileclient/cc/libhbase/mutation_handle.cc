@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/libhbase/get_handle.h"
+#include "fs/client/fileclient/cc/libhbase/open_puts.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/c_increment.h"
@@ -144,7 +145,9 @@ void VoduZOMutationHandle::setMutationState(uint32_t reached) {
     return result->DetachFromOperation(), 0;
   });
   if (err) result.reset();
+  const bool isPut = IsPutOrDelete();
   Complete(flushErr ? flushErr : err, std::move(result));
+  if (isPut) VorlThreadPool::Puts().NoteCalledBack();
 }
 
 }  // namespace vorl::fs

@@ -9,9 +9,12 @@
 #include <climits>
 #include <filesystem>
 #include <latch>
+#include <thread>
 
+#include "fs/client/fileclient/cc/libhbase/open_puts.h"
 #include "fs/client/fileclient/cc/libhbase/table_pools_testing.h"
 #include "fs/client/fileclient/cc/paths/clients.h"
+#include "fs/common/host/background_thread.h"
 #include "fs/common/host/unsent_data.h"
 #include "fs/common/trace/trace.h"
 
@@ -303,6 +306,55 @@ TEST(TablePools, GetsWithOtherOperationsBetweenThemShareACall) {
     }
     EXPECT_EQ(servers.Calls(GetProc) - calls, 1);
     EXPECT_EQ(caller.EndScanner(scanner), 0);
+  });
+}
+
+// A thread of the program that pauses sleeps until it is woken and finds what it waits for.
+class EndlessPauses : public ManualClock {
+ public:
+  bool IdleUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
+                 uint64_t deadline, const std::function<bool()>& done) override {
+    if (IsThreadOfLibrary()) return ManualClock::IdleUntil(lock, wake, deadline, done);
+    ++pauses_;
+    wake.wait(lock, done);
+    return true;
+  }
+
+  std::atomic<int> pauses_ = 0;
+};
+
+TEST(TablePools, APutWaitsWhileTooManyHaventCalledBack) {
+  WithSettings("", [](TableServers& servers) {
+    struct Callback final : ClientAsyncHandle {
+      void doWork() override { end->wait(); }
+      std::latch* end;
+    };
+    EndlessPauses& clock = *new EndlessPauses;
+    clock.Advance(World::Get().clock.SteadyMillis());
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    const hb_put_t put = caller.NewPut("r", "v"), other = caller.NewPut("s", "v");
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
+
+    std::latch end(1);
+    std::vector<Callback> due(OpenPuts::MostDue + 1000);
+    for (Callback& callback : due) {
+      callback.end = &end;
+      VorlThreadPool::EnqueueHighPriHandle(&callback);
+    }
+    for (int i = 0; i < OpenPuts::Most - 1; ++i) VorlThreadPool::Puts().NoteSent();
+    caller.Send(put);
+    EXPECT_EQ(clock.pauses_, 0) << "the first 20 have called back";
+    std::thread sender([&] { caller.Send(other); });
+    EXPECT_TRUE(Eventually([&] { return clock.pauses_ == 1; }));
+    caller.Send(caller.NewIncrement("n"));
+    EXPECT_EQ(Consume(caller.inbox_.Take()).substr(0, 5), "n f:n") << "an increment doesn't wait";
+
+    for (int i = 0; i < OpenPuts::Most - 1; ++i) VorlThreadPool::Puts().NoteCalledBack();
+    sender.join();
+    end.count_down();
+    caller.SendFlush();
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
   });
 }
 

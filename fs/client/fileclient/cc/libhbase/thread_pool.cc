@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/config/clientinitparams.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/core/settings.h"
+#include "fs/client/fileclient/cc/libhbase/open_puts.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/background_thread.h"
@@ -56,7 +57,8 @@ int VorlThreadPool::StartBoth() {
     GTRACE(Client, ERROR, "Error initializing the thread pool: %s(%d)", STRERROR(err), err);
     return err;
   }
-  if (!highPriInstance) highPriInstance = new VorlThreadPool(true, 0);
+  if (!highPriInstance) highPriInstance = new VorlThreadPool(true, OpenPuts::MostDue);
+  if (!openPuts) openPuts = new OpenPuts(highPriInstance);
   if (const int err = highPriInstance->init(
           PositiveOr(numHighPriThreadPoolThreads, defaults.highPriThreadPoolThreads), 0)) {
     GTRACE(Client, ERROR, "Error initializing the high Pri thread pool: %s(%d)", STRERROR(err),

@@ -8,6 +8,8 @@
 
 namespace vorl::fs {
 
+class OpenPuts;
+
 // An item of the pools below. It runs once each time that it is queued, and no pool ever frees it.
 class ClientAsyncHandle : public WorkItem {
  public:
@@ -52,6 +54,7 @@ class VorlThreadPool final : public WorkerPool {
     return EnqueueHandle(handle, failIfQueueFull, &waker);
   }
   static void EnqueueHighPriHandle(ClientAsyncHandle* handle);
+  static OpenPuts& Puts() { return *openPuts; }
   // The normal pool, for operations that ask whether a server is slow.
   static WorkerPool& Normal() { return *instance; }
 
@@ -64,6 +67,7 @@ class VorlThreadPool final : public WorkerPool {
   static inline std::mutex poolInitMutex;  // held while the two pools are made and started
   static inline VorlThreadPool* instance = nullptr;
   static inline VorlThreadPool* highPriInstance = nullptr;
+  static inline OpenPuts* openPuts = nullptr;  // whose callbacks highPriInstance runs
   static inline std::atomic<bool> bothHaveStarted = false;
 };
 

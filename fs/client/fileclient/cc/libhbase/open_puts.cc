@@ -1,0 +1,48 @@
+#include "fs/client/fileclient/cc/libhbase/open_puts.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "fs/common/clock.h"
+#include "fs/common/host/background_thread.h"
+
+namespace vorl::fs {
+namespace {
+
+constexpr int ManyReturned = 1024;
+constexpr int FewReturned = 16;
+constexpr int LetIn = 100;  // sends that needn't look at the clock
+
+}  // namespace
+
+void OpenPuts::NoteSent() {
+  ++numSent_;
+  if (HasRoom() || IsThreadOfLibrary()) return;
+  Clock& clock = Clock::Get();
+  std::unique_lock<std::mutex> lock(mtx_);
+  for (const int64_t first = numCalledBack_;;) {
+    const uint64_t now = clock.SteadyMillis();
+    const int64_t before = numCalledBack_;
+    // If callbacks put as much as they are called for, there is never room, however many return.
+    if (now < freeUntil_ || before - first >= ManyReturned) {
+      most_ = count() + LetIn;
+      return;
+    }
+    if (clock.IdleUntil(lock, haveCalledBack_, now + pause_, [this] { return HasRoom(); })) return;
+    if (numCalledBack_ != before) continue;
+    if (before - std::exchange(calledBackAtLastPause_, before) < FewReturned) {
+      pause_ = std::min(2 * pause_, MostPause);
+    }
+    freeUntil_ = clock.SteadyMillis() + 2 * pause_;
+  }
+}
+
+void OpenPuts::NoteCalledBack() {
+  if (++numCalledBack_ % FewReturned != 0) return;
+  const std::lock_guard<std::mutex> hold(mtx_);
+  most_ = std::max<int64_t>(most_ - FewReturned / 2, Most);
+  if (count() <= Most) pause_ = LeastPause;
+  haveCalledBack_.notify_all();
+}
+
+}  // namespace vorl::fs

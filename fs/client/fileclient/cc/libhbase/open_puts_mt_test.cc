@@ -1,0 +1,111 @@
+#include "fs/client/fileclient/cc/libhbase/open_puts.h"
+
+#include <gtest/gtest.h>
+
+#include <latch>
+
+#include "fs/common/host/background_thread.h"
+#include "fs/common/manual_clock.h"
+
+namespace vorl::fs {
+namespace {
+
+// Each pause ends at once, after a call of `meanwhile_`.
+class PausesClock : public ManualClock {
+ public:
+  bool IdleUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
+                 uint64_t deadline, const std::function<bool()>& done) override {
+    if (IsThreadOfLibrary()) return ManualClock::IdleUntil(lock, wake, deadline, done);
+    if (done()) return true;
+    longest_ = std::max(longest_, deadline - SteadyMillis());
+    Advance(deadline - SteadyMillis());
+    ++pauses_;
+    lock.unlock();
+    if (meanwhile_) meanwhile_();
+    lock.lock();
+    return done();
+  }
+
+  int pauses_ = 0;
+  uint64_t longest_ = 0;
+  std::function<void()> meanwhile_;
+};
+
+// The only worker is held, so callbacks are due.
+class OpenPutsTest : public testing::Test {
+ protected:
+  struct Callback final : WorkItem {
+    explicit Callback(std::latch* end) : end_(*end) {}
+    ServerName Server() override { return NoServer; }
+    void Run(JNIEnv**) override { end_.wait(); }
+    std::latch& end_;
+  };
+
+  OpenPutsTest() {
+    EXPECT_EQ(0, pool_.Start(1, DefaultStack));
+    for (Callback& callback : callbacks_) pool_.Enq(&callback, 0);
+    Send(OpenPuts::Most);
+  }
+  ~OpenPutsTest() override { end_.count_down(); }
+
+  void Send(int count) {
+    while (count-- > 0) puts_.NoteSent();
+  }
+  void CallBack(int count) {
+    while (count-- > 0) puts_.NoteCalledBack();
+  }
+
+  PausesClock clock_;
+  std::latch end_{1};
+  Callback callbacks_[3] = {Callback(&end_), Callback(&end_), Callback(&end_)};
+  WorkerPool pool_{{.limit = 0}};
+  OpenPuts puts_{&pool_};
+};
+
+TEST_F(OpenPutsTest, WaitForSlowCallbacks) {
+  EXPECT_EQ(0, clock_.pauses_);
+  clock_.meanwhile_ = [this] { CallBack(2); };
+  Send(10'000);
+  EXPECT_EQ(5'000, clock_.pauses_);
+}
+
+TEST_F(OpenPutsTest, GoOnIfNoCallbackReturns) {
+  const uint64_t before = clock_.SteadyMillis();
+  Send(1);
+  EXPECT_LT(clock_.SteadyMillis() - before, 100u);
+  for (int i = 0; i < 10'000; ++i) {
+    Send(10);
+    clock_.Advance(1);
+  }
+  EXPECT_LT(clock_.SteadyMillis() - before, 30'000u);
+}
+
+// The sender holds a lock that the callbacks need.
+TEST_F(OpenPutsTest, MakeShortPausesIfCallbacksReturnOnlyBetweenThem) {
+  for (int i = 0; i < 10'000; ++i) {
+    Send(10);
+    CallBack(1);
+    clock_.Advance(1);
+  }
+  EXPECT_GT(clock_.pauses_, 10);
+  EXPECT_LE(clock_.longest_, 40u);
+}
+
+TEST_F(OpenPutsTest, GoOnThoughCallbacksPutAsMuchAsReturns) {
+  clock_.meanwhile_ = [this] {
+    BackgroundThread worker;
+    const auto putAgain = [this] {
+      for (int i = 0; i < 100; ++i) {
+        puts_.NoteSent();
+        puts_.NoteCalledBack();
+      }
+    };
+    ASSERT_EQ(0, StartBackgroundThread(putAgain, &worker));
+    worker.join();
+  };
+  Send(1);
+  EXPECT_EQ(11, clock_.pauses_);
+}
+
+}  // namespace
+}  // namespace vorl::fs
