@@ -16,14 +16,13 @@
  * Threads.  A callback runs on a thread of the library, or on the calling thread, before the
  * function returns: for example, if there is nothing to flush, or after ENOBUFS. So while you call
  * a function that takes a callback, hold no lock that the callback takes, unless it is reentrant.
- * No function waits for the callback of another one, except that the send of a put or delete waits
- * for slow callbacks of earlier ones while thousands are due. It goes on if none returns. A callback
- * may call any function, and destroy what it is handed. It must wait neither for another callback
- * nor for a lock whose holder waits for another callback: gets that share a reply are called back
- * one after the other. It must not end its thread, and a C++ callback must not throw an exception.
- * A thread that has been cancelled ends when it next calls a function that may wait, unless that
- * function flushes or destroys something. Connections, clients and admins may be shared by threads;
- * all other objects are used by one thread at a time.
+ * Only the send of a put or delete may wait for callbacks of others: if slow ones have piled up. It
+ * goes on if none returns. A callback may call any function, and destroy what it is handed. It must
+ * wait neither for another callback nor for a lock whose holder waits for one: gets that share a
+ * reply are called back one after the other. It must not end its thread, and a C++ callback must
+ * not throw an exception. A thread that has been cancelled ends when it next calls a function that
+ * may wait, unless that function flushes or destroys something. Connections, clients and admins may
+ * be shared by threads; all other objects are used by one thread at a time.
  *
  * Bytes.  Nothing is copied unless a function says so. Bytes that come with a length need no
  * terminator. Table and family names end at their first NUL, if they have one.
