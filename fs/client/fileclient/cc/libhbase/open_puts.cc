@@ -40,8 +40,12 @@ void OpenPuts::NoteSent() {
 void OpenPuts::NoteCalledBack() {
   if (++numCalledBack_ % FewReturned != 0) return;
   const std::lock_guard<std::mutex> hold(mtx_);
-  most_ = std::max<int64_t>(most_ - FewReturned / 2, Most);
-  if (count() <= Most) pause_ = LeastPause;
+  if (count() <= Most) {
+    most_ = Most;
+    pause_ = LeastPause;
+  } else {
+    most_ = std::max<int64_t>(most_ - FewReturned / 2, Most);
+  }
   haveCalledBack_.notify_all();
 }
 

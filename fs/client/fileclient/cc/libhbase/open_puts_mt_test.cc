@@ -78,6 +78,26 @@ TEST_F(OpenPutsTest, GoOnIfNoCallbackReturns) {
     clock_.Advance(1);
   }
   EXPECT_LT(clock_.SteadyMillis() - before, 30'000u);
+
+  // Once the callbacks have caught up, the pauses are short again.
+  CallBack(100'100);
+  clock_.Advance(10'000);
+  clock_.longest_ = 0;
+  Send(100);
+  EXPECT_EQ(clock_.longest_, 20u);
+}
+
+TEST_F(OpenPutsTest, GetTheirLimitBackWhenCallbacksReturn) {
+  Send(1000);
+  EXPECT_EQ(clock_.pauses_, 1);
+  clock_.Advance(1000);
+  int returned = 0;
+  clock_.meanwhile_ = [&] {
+    CallBack(16);
+    returned += 16;
+  };
+  Send(3000);
+  EXPECT_GE(returned, 4000);
 }
 
 // The sender holds a lock that the callbacks need.
