@@ -111,6 +111,23 @@ TEST_F(OpenPutsTest, MakeShortPausesIfCallbacksReturnOnlyBetweenThem) {
   EXPECT_LE(clock_.longest_, 40u);
 }
 
+// One returns each second, and ten puts are sent in a millisecond.
+TEST_F(OpenPutsTest, WaitForVerySlowCallbacks) {
+  const uint64_t start = clock_.SteadyMillis();
+  int returned = 0;
+  clock_.meanwhile_ = [&] {
+    const int due = (clock_.SteadyMillis() - start) / 1000 - returned;
+    CallBack(due);
+    returned += due;
+  };
+  for (int i = 0; i < 10'000; ++i) {
+    Send(10);
+    clock_.Advance(1);
+    clock_.meanwhile_();
+  }
+  EXPECT_LT(100'000 - returned, 60'000);
+}
+
 TEST_F(OpenPutsTest, GoOnThoughCallbacksPutAsMuchAsReturns) {
   clock_.meanwhile_ = [this] {
     BackgroundThread worker;
