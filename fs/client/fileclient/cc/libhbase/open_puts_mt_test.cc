@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <latch>
-
 #include "fs/common/host/background_thread.h"
 #include "fs/common/manual_clock.h"
 
@@ -31,22 +29,19 @@ class PausesClock : public ManualClock {
   std::function<void()> meanwhile_;
 };
 
-// The only worker is held, so callbacks are due.
+// A callback is due, for its pool has no thread yet.
 class OpenPutsTest : public testing::Test {
  protected:
   struct Callback final : WorkItem {
-    explicit Callback(std::latch* end) : end_(*end) {}
     ServerName Server() override { return NoServer; }
-    void Run(JNIEnv**) override { end_.wait(); }
-    std::latch& end_;
+    void Run(JNIEnv**) override {}
   };
 
   OpenPutsTest() {
-    EXPECT_EQ(0, pool_.Start(1, DefaultStack));
-    for (Callback& callback : callbacks_) pool_.Enq(&callback, 0);
+    pool_.Enq(&callback_, 0);
     Send(OpenPuts::Most);
   }
-  ~OpenPutsTest() override { end_.count_down(); }
+  ~OpenPutsTest() override { EXPECT_EQ(0, pool_.Start(1, DefaultStack)); }
 
   void Send(int count) {
     while (count-- > 0) puts_.NoteSent();
@@ -56,8 +51,7 @@ class OpenPutsTest : public testing::Test {
   }
 
   PausesClock clock_;
-  std::latch end_{1};
-  Callback callbacks_[3] = {Callback(&end_), Callback(&end_), Callback(&end_)};
+  Callback callback_;
   WorkerPool pool_{{.limit = 0}};
   OpenPuts puts_{&pool_};
 };
