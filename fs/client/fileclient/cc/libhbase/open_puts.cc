@@ -28,11 +28,13 @@ void OpenPuts::NoteSent() {
       most_ = count() + LetIn;
       return;
     }
-    if (clock.IdleUntil(lock, haveCalledBack_, now + pause_, [this] { return HasRoom(); })) return;
+    const bool hasRoom =
+        clock.IdleUntil(lock, haveCalledBack_, now + pause_, [this] { return HasRoom(); });
+    if (numCalledBack_ != before && pause_ < MostPatience) pause_ += Patience;
+    if (hasRoom) return;
     if (numCalledBack_ != before) continue;
-    if (before - std::exchange(calledBackAtLastPause_, before) < FewReturned) {
-      pause_ = std::min(2 * pause_, MostPause);
-    }
+    const bool fewReturned = before - std::exchange(calledBackAtLastPause_, before) < FewReturned;
+    pause_ = fewReturned ? std::min(2 * pause_, MostPause) : std::max(pause_ / 2, LeastPause);
     freeUntil_ = clock.SteadyMillis() + 2 * pause_;
   }
 }
@@ -42,7 +44,7 @@ void OpenPuts::NoteCalledBack() {
   const std::lock_guard<std::mutex> hold(mtx_);
   if (count() <= Most) {
     most_ = Most;
-    pause_ = LeastPause;
+    if (count() <= Most / 2) pause_ = LeastPause;
   } else {
     most_ = std::max<int64_t>(most_ - FewReturned / 2, Most);
   }

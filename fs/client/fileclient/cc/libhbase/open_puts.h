@@ -16,7 +16,8 @@ namespace vorl::fs {
 //
 // But the waiting thread may hold a lock that the callbacks need. So if none returns during a
 // pause, sends are free for a while. If callbacks return in that time, waiting is what holds them
-// up, and the pauses stay short. Otherwise they are only slow, and need longer pauses.
+// up, and the next pause is shorter. Otherwise they are only slow, and need longer pauses. And the
+// more of them return while sends wait, the longer they may then stop, for a slow disk for example.
 class OpenPuts {
  public:
   static constexpr int Most = 32 << 10;
@@ -33,6 +34,8 @@ class OpenPuts {
 
  private:
   static constexpr uint64_t LeastPause = 20, MostPause = 5000;  // ms
+  // How much longer pauses get with each wait in which callbacks return, and up to which length.
+  static constexpr uint64_t Patience = 5, MostPatience = 300;  // ms
 
   int64_t count() const { return numSent_ - numCalledBack_; }
   bool HasRoom() { return count() <= most_ || !callbacks_.IsFull(0, NoServer); }

@@ -74,10 +74,10 @@ TEST_F(OpenPutsTest, GoOnIfNoCallbackReturns) {
   EXPECT_LT(clock_.SteadyMillis() - before, 30'000u);
 
   // Once the callbacks have caught up, the pauses are short again.
-  CallBack(100'100);
+  CallBack(120'000);
   clock_.Advance(10'000);
   clock_.longest_ = 0;
-  Send(100);
+  Send(20'000);
   EXPECT_EQ(clock_.longest_, 20u);
 }
 
@@ -103,6 +103,20 @@ TEST_F(OpenPutsTest, MakeShortPausesIfCallbacksReturnOnlyBetweenThem) {
   }
   EXPECT_GT(clock_.pauses_, 10);
   EXPECT_LE(clock_.longest_, 40u);
+}
+
+// They write to a disk that now and then does nothing for 200 ms.
+TEST_F(OpenPutsTest, WaitForCallbacksThatSometimesStop) {
+  uint64_t end = clock_.SteadyMillis();
+  int returned = 0;
+  clock_.meanwhile_ = [&] {
+    if (clock_.SteadyMillis() < end) return;
+    CallBack(16);
+    returned += 16;
+    if (returned % 1600 == 0) end = clock_.SteadyMillis() + 200;
+  };
+  Send(50'000);
+  EXPECT_LT(50'000 - returned, 1000);
 }
 
 // One returns each second, and ten puts are sent in a millisecond.
