@@ -42,10 +42,9 @@ const std::atomic<bool>* KnownFlag(const ClusterClient& client, const RequestPol
 }
 
 // Whether a server that is well makes a request wait for its container.
-bool IsContainerBusy(const Attempt& attempt) {
-  return !attempt.err &&
-         (attempt.status == ServerAsksToRetry || attempt.status == NoMasterForContainer ||
-          attempt.status == ContainerNotOnNode);
+bool IsContainerBusy(int status) {
+  return status == ServerAsksToRetry || status == NoMasterForContainer ||
+         status == ContainerNotOnNode;
 }
 
 // One request, from its first attempt to its last. On its sender's stack.
@@ -100,7 +99,7 @@ int RequestLoop::Run() {
     const uint64_t start = timed ? Clock::Get().SteadyMillis() : 0;
     if (steps && (err = steps->BeforeAttempt(&attempt))) return err;
     Transmit(&attempt);
-    if (IsContainerBusy(attempt)) busy.Set(fid.cid());
+    if (IsContainerBusy(attempt.status)) busy.Set(fid.cid());
     bool again = false;
     const int result = steps && steps->EndsWith(&attempt) ? attempt.code() : Judge(attempt, &again);
     if (timed) TellDuration(attempt, Clock::Get().SteadyMillis() - start);
