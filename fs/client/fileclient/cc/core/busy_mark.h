@@ -29,7 +29,7 @@ class BusyMark {
   void Set(uint32_t cid, uint32_t cinum = 0) {
     const ServerName former = std::exchange(name_, places_.Add(cid, cinum));
     places_.Remove(former);
-    if (name_ != former && name_ != NoServer) WorkerPool::GoOn(name_);
+    if (name_ != NoServer) WorkerPool::GoOn(name_);
   }
 
  private:
