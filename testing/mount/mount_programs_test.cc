@@ -549,6 +549,18 @@ TEST_F(Programs, AFailedWriteShowsAtClose) {
   close(file);
 }
 
+// From its pages the kernel would send this line in two parts. Worse, it may clear a page before it
+// has sent it.
+TEST_F(Programs, ALineIsSentFromTheProgramsMemory) {
+  const int log = Open("/log", O_CREAT | O_WRONLY | O_APPEND | O_SYNC);
+  const std::string line(3000, 'x');
+  for (int i = 1; i <= 2; ++i) {
+    ASSERT_EQ(write(log, line.data(), line.size()), static_cast<ssize_t>(line.size()));
+    EXPECT_EQ(Calls(FileWriteMCProc), i);
+  }
+  close(log);
+}
+
 TEST_F(Programs, ANameThatAnotherHostHasTakenIsOpened) {
   for (const int exclusive : {0, O_EXCL}) {
     const std::string name = "/" + std::to_string(exclusive);
