@@ -578,6 +578,18 @@ TEST(Triggers, SlowCallbacksMakeRoomAsTheyReturn) {
   last.Open();
 }
 
+// Otherwise writers would wait long for so much room, perhaps with a lock that callbacks need.
+TEST(Triggers, AHundredRowsLeaveWhileCallbacksAreSlow) {
+  std::promise<void> called;
+  PutRig rig;
+  rig.Put("slow", Send, {.type = Async, .done = [&](int) { rig.clock().Advance(1000); }});
+  rig.Flush();
+  Rows rows = {new TestRow("a", {.type = Buffered, .done = [&](int) { called.set_value(); }})};
+  while (rows.size() < 100) rows.push_back(new TestRow(std::to_string(rows.size())));
+  EXPECT_EQ(0, rig.Put(rows));
+  EXPECT_EQ(std::future_status::ready, called.get_future().wait_for(10s));
+}
+
 // The put buffers are full, and threads wait for room. When the last answers come, all threads must
 // go on, for no later answer would wake them.
 TEST(Triggers, AllWritersGoOnWithTheirServer) {

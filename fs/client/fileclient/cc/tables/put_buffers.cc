@@ -29,6 +29,9 @@ constexpr uint64_t BesideReadsMillis = 10;
 // without it once so many bytes have returned. It then fills a buffer, which may count as 3 MiB.
 constexpr uint64_t PatienceBytes = 8 << 20;
 
+// While callbacks are slow, a buffer whose writers don't wait for it leaves with so many rows.
+constexpr size_t FewRows = 100;
+
 thread_local int callbackDepth = 0;
 
 bool IsWellFormed(ApiCommonPut* row, int64_t size) {
@@ -144,6 +147,11 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   if (!buffer) return err;
   MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
+  // Room for many rows takes slow callbacks long, and they may need a lock that the writer holds.
+  const bool waits = call && call->blocks;
+  if (!waits && mostAtOnce() < FewRows && (*buffer)->rows.size() >= FewRows) {
+    HandOverLocked(*buffer);
+  }
   TellIfSlow(timer, "PutRow", table_);
   return 0;
 }
