@@ -18,7 +18,7 @@ constexpr auto ThisFile = TraceFile::DataWritequeue;
 constexpr size_t RestrictedStack = 1 << 20;
 constexpr size_t FullStack = 8 << 20;
 // How many callbacks with one name may wait for each other, at least.
-constexpr int LeastCallbacks = 16;
+constexpr int LeastCallbacks = 32;
 
 }  // namespace
 
