@@ -76,9 +76,9 @@ class WorkerPool {
 
   struct Options {
     int limit = 1000;  // the most items in a lane's queue, common or a slow server's
-    // The most items that run at once for all servers with overdue items together, and also for all
-    // other slow servers together, and for all busy containers and tablets together. But each of
-    // them always gets at least one thread.
+    // The most items that run at once for all servers with overdue items together, for all other
+    // slow servers together, and for all containers and tablets together that are busy or have no
+    // known server. But each of them always gets at least one thread.
     int maxThreads = 128;
     // How many items a worker takes at once, if they are small. If one of them is overdue, those
     // that the worker hasn't begun go back to the front of the queue.

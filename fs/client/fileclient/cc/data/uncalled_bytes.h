@@ -35,11 +35,6 @@ class UncalledBytes {
     returned_ += bytes;
     ++numChanges_;
   }
-  // Does the same for an owner that counts the bytes itself.
-  void Set(uint64_t all) {
-    if (all > all_) Add(all - all_);
-    if (all < all_) Remove(all_ - all);
-  }
   uint64_t excused() const { return excused_; }
   uint64_t counted() const { return all_ - excused_; }
 

@@ -64,8 +64,8 @@ TEST_F(UncalledBytesTest, KeepTheLimitWhileThreadsFindRoom) {
 }
 
 TEST_F(UncalledBytesTest, KeepTheLimitWhileCallbacksReturn) {
-  bytes_.Set(10 * MiB);
-  clock_.meanwhile_ = [&] { bytes_.Set(clock_.pauses_ < 100 ? 10 * MiB - clock_.pauses_ : MiB); };
+  bytes_.Add(10 * MiB);
+  clock_.meanwhile_ = [&] { bytes_.Remove(clock_.pauses_ < 100 ? 1 : 9 * MiB); };
   Await(MiB);
   EXPECT_EQ(100, clock_.pauses_);
   EXPECT_EQ(0u, bytes_.excused());

@@ -336,8 +336,9 @@ TEST(TablePools, APutWaitsWhileTooManyHaventCalledBack) {
     const hb_put_t put = caller.NewPut("r", "v"), other = caller.NewPut("s", "v");
     for (int i = 0; i < 20; ++i) EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
 
-    std::latch end(1);
-    std::vector<Callback> due(OpenPuts::MostDue + 1000);
+    // The pool's threads may still use these when the test ends, which also ends the process.
+    static std::latch end(1);
+    static std::vector<Callback> due(OpenPuts::MostDue + 1000);
     for (Callback& callback : due) {
       callback.end = &end;
       VorlThreadPool::EnqueueHighPriHandle(&callback);
