@@ -554,9 +554,9 @@ TEST(Triggers, WritersGoOnOnceCallbacksHaveMadeRoom) {
 // The callbacks of one buffer run one after the other. The writer mustn't wait for the last one.
 TEST(Triggers, SlowCallbacksMakeRoomAsTheyReturn) {
   Gate first, last;
+  std::atomic<int> called = 0;
   PutRig rig;
   const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 200'000);
-  std::atomic<int> called = 0;
   Rows rows;
   for (int i = 0; i < 300; ++i) {
     rows.push_back(

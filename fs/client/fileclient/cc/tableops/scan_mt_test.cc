@@ -320,6 +320,7 @@ TEST_F(Scan, SeesBufferedPutsAndLeavesTheirFailureToTheWriters) {
     EXPECT_EQ(flush, scan.keys.size());
   }
   EXPECT_EQ(EIO, apiCommonFlushPuts(client_.get(), table_));
+  table_->DrainPutBuffers();
 }
 
 TEST_F(Scan, WaitsForBufferedPutsInItsRange) {

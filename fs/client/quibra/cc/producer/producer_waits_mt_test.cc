@@ -147,8 +147,8 @@ TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
 // A callback's record begins a row. If senders filled it without waiting, each callback would let
 // 63 more records in.
 TEST_P(ProducerWaits, HoldSendersBackThoughACallbackBeginsARow) {
-  TestProducer producer(With("33554432"));
   Gate gate;
+  TestProducer producer(With("33554432"));
   producer.Send(t_, 0, "v", "", [&] {
     for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full, "", gate.Stop());
     producer.Send(t_, 0);
@@ -166,9 +166,9 @@ TEST_P(ProducerWaits, EndBeforeTheLastCallbackOfARequest) {
     int fitting;
   } limits[] = {{"10240", 2048, 5}, {"33554432", 1 << 14, 64}};
   for (const auto& limit : limits) {
-    TestProducer producer(With(limit.memory));
     Gate first, rest;
     std::atomic<int> accepted = 0;
+    TestProducer producer(With(limit.memory));
     auto sender = Aside([&] {
       for (; accepted <= limit.fitting; ++accepted) {
         producer.Send(t_, 0, std::string(limit.size, 'v'), "",
