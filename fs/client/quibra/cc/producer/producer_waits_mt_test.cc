@@ -176,6 +176,7 @@ TEST_P(ProducerWaits, EndBeforeTheLastCallbackOfARequest) {
       }
     });
     EXPECT_TRUE(first.WaitUntilReached());
+    EXPECT_TRUE(Eventually([&] { return accepted == limit.fitting; }));
     EXPECT_TRUE(StillWaits(sender));
     EXPECT_EQ(accepted, limit.fitting);
     clock().Advance(10);
