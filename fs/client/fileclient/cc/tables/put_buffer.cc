@@ -418,8 +418,8 @@ void DbClntPutBuffer::ReleaseRows() {
     row.put->releaseInternalReference();
     if (!row.put->shouldBeFreedDuringFlush()) row.put = nullptr;
   }
-  // Even one small row takes some KiB, and each row of Java half a KiB beside its bytes.
-  if (!isBrief) uncalledBytes = bytesUsed + 4096 + 512 * rows.size();
+  // Even one small row takes some KiB, and each row of Java much more than its bytes.
+  if (!isBrief) uncalledBytes = bytesUsed + 4096 + 256 * rows.size();
 }
 
 void DbClntPutBuffer::CallBack(JNIEnv* env) {
