@@ -26,7 +26,7 @@ constexpr auto ThisFile = TraceFile::TablesPutBuffers;
 constexpr uint64_t BesideReadsMillis = 10;
 
 // If callbacks put as many rows as they are called for, there is never room. So a writer goes on
-// without it once so many bytes have returned. It then fills a buffer, which may count as 3 MiB.
+// without it once so many bytes have returned. It then fills a buffer, which may count as 2 MiB.
 constexpr uint64_t PatienceBytes = 8 << 20;
 
 // While callbacks are slow, a buffer whose writers don't wait for it leaves with so many rows.
