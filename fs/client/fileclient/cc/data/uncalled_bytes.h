@@ -42,7 +42,7 @@ class UncalledBytes {
   // when callbacks have returned. If `patience` bytes return without making room for any thread,
   // one goes on all the same. So `patience` must be several times as much as it writes then.
   void AwaitRoom(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
-                 const std::function<bool()>& hasRoom, uint64_t patience = 1 << 20) {
+                 const std::function<bool()>& hasRoom, uint64_t patience) {
     const WorkerPool::BlockingScope blocking;
     const auto mayGoOn = [&] { return hasRoom() || returned_ >= patience; };
     if (numWaiting_++ == 0) returned_ = 0;

@@ -30,7 +30,8 @@ class UncalledBytesTest : public testing::Test {
   // Waits until at most `limit` bytes count, those of `unsent_` included. Answers for how long.
   uint64_t Await(uint64_t limit) {
     const uint64_t before = clock_.SteadyMillis();
-    bytes_.AwaitRoom(lock_, changed_, [&] { return unsent_ + bytes_.counted() <= limit; });
+    bytes_.AwaitRoom(
+        lock_, changed_, [&] { return unsent_ + bytes_.counted() <= limit; }, MiB);
     return clock_.SteadyMillis() - before;
   }
 
