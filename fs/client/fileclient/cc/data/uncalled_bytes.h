@@ -49,7 +49,8 @@ class UncalledBytes {
     for (uint64_t least = LeastMillis;;) {
       const uint64_t before = numChanges_;
       const uint64_t pause = least + excused_ / BytesPerMilli;
-      Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause, mayGoOn);
+      Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause,
+                             std::ref(mayGoOn));  // a copy would need memory, and may fail
       if (hasRoom()) break;
       if (returned_ >= patience) {
         while (excused_ < all_ && !hasRoom()) Excuse(patience / 8);

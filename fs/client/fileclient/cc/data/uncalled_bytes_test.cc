@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "fs/common/host/call_frame.h"
 #include "fs/common/manual_clock.h"
+#include "fs/common/scarce_memory_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -51,6 +53,15 @@ TEST_F(UncalledBytesTest, EndEachWaitThoughNoCallbackReturns) {
   const uint64_t millis = Await(MiB);
   EXPECT_GT(millis, 10000u);
   EXPECT_LT(millis, 20000u);
+}
+
+// If the wait failed, others in line would stay behind this thread for good.
+TEST_F(UncalledBytesTest, NeedNoMemoryToWait) {
+  bytes_.Add(10 * MiB);
+  allocationsLeft = 0;
+  const int err = CodeOf([&] { return Await(MiB), 0; });
+  allocationsLeft = INT64_MAX;
+  EXPECT_EQ(0, err);
 }
 
 TEST_F(UncalledBytesTest, KeepTheLimitWhileThreadsFindRoom) {
