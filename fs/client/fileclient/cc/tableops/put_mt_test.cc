@@ -551,43 +551,19 @@ TEST(Triggers, WritersGoOnOnceCallbacksHaveMadeRoom) {
   for (std::thread& writer : writers) writer.join();
 }
 
-// The callbacks of one buffer run one after the other. The writer mustn't wait for the last one.
-TEST(Triggers, SlowCallbacksMakeRoomAsTheyReturn) {
-  Gate first, last;
-  std::atomic<int> called = 0;
+// A program may do something once for all of them, like a commit.
+TEST(Triggers, RowsOfABufferShareOneCall) {
   PutRig rig;
-  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 200'000);
+  std::vector<int> alive;  // the rows of a call are deleted after it
   Rows rows;
-  for (int i = 0; i < 300; ++i) {
-    rows.push_back(
-        new TestRow(std::to_string(i), {.type = Async, .claimedSize = 400, .done = [&](int) {
-                                          if (++called == 1) first.Pass();
-                                          if (called == 250) last.Pass();
-                                          rig.clock().Advance(10);
-                                        }}));
+  while (rows.size() < 1000) {
+    rows.push_back(new TestRow(std::to_string(rows.size()), {.type = Async, .done = [&](int) {
+                                                               alive.push_back(TestRow::alive);
+                                                             }}));
   }
-  rig.Put(rows, Send);
-  first.WaitForArrivals(1);
-  const auto writer = std::async(std::launch::async, [&] {
-    ManualClock::sleepsUntilWoken = true;
-    return rig.Put("k", Send);
-  });
-  EXPECT_EQ(std::future_status::timeout, writer.wait_for(AWhile));
-  first.Open();
-  EXPECT_EQ(std::future_status::ready, writer.wait_for(10s));
-  last.Open();
-}
-
-// Otherwise writers would wait long for so much room, perhaps with a lock that callbacks need.
-TEST(Triggers, AHundredRowsLeaveWhileCallbacksAreSlow) {
-  std::promise<void> called;
-  PutRig rig;
-  rig.Put("slow", Send, {.type = Async, .done = [&](int) { rig.clock().Advance(1000); }});
-  rig.Flush();
-  Rows rows = {new TestRow("a", {.type = Buffered, .done = [&](int) { called.set_value(); }})};
-  while (rows.size() < 100) rows.push_back(new TestRow(std::to_string(rows.size())));
   EXPECT_EQ(0, rig.Put(rows));
-  EXPECT_EQ(std::future_status::ready, called.get_future().wait_for(10s));
+  rig.Flush();
+  EXPECT_EQ(std::vector<int>(1000, 1000), alive);
 }
 
 // The put buffers are full, and threads wait for room. When the last answers come, all threads must

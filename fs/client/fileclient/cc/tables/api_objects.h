@@ -111,8 +111,8 @@ class ApiCommonPut {
   virtual void releaseAsyncBufferedInternalReference() {
     if (isCalledBack()) releaseInternalReference();
   }
-  // Called for each row of a put buffer before its callback. True: the buffer releases and deletes
-  // the row after the callback. False: the row belongs to the code that has put it.
+  // Called for all rows of a put buffer before any of their callbacks. True: the buffer releases
+  // and deletes the row after the callbacks. False: the row belongs to the code that has put it.
   // Rows that came already encoded must answer true.
   virtual bool shouldBeFreedDuringFlush() = 0;
 

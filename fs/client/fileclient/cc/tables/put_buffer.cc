@@ -24,7 +24,6 @@
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
-#include "fs/common/clock.h"
 #include "fs/common/host/call_frame.h"
 #include "fs/common/host/user_database.h"
 
@@ -426,21 +425,8 @@ void DbClntPutBuffer::CallBack(JNIEnv* env) {
   const PutBuffers::InCallback inCallback;
   // If a callback binds another user to this thread, that ends with this function.
   const ThreadIdentity forCallbacks(writer.user());
-  if (uncalledBytes == 0) return CallBack(env, rows);  // they are brief
-  const uint64_t allBytes = uncalledBytes;
-  for (std::span<Row> left(rows); !left.empty();) {
-    const size_t count = std::min(left.size(), owner->mostAtOnce());
-    const uint64_t start = Clock::Get().SteadyMillis();
-    CallBack(env, left.first(count));
-    left = left.subspan(count);
-    const uint64_t millis = Clock::Get().SteadyMillis() - start;
-    owner->NoteReturn(this, count, millis, allBytes * left.size() / rows.size());
-  }
-}
-
-void DbClntPutBuffer::CallBack(JNIEnv* env, std::span<Row> some) {
   ApiCommonPut *first = nullptr, *last = nullptr;
-  for (Row& row : some) {
+  for (Row& row : rows) {
     if (!row.put) continue;
     row.put->setEnv(env);
     if (row.put->isCalledBack()) {
@@ -452,8 +438,8 @@ void DbClntPutBuffer::CallBack(JNIEnv* env, std::span<Row> some) {
   }
   if (last) last->setNext(nullptr);
   if (first) first->callBack(flushError);
-  const auto end = std::partition(some.begin(), some.end(), [](const Row& row) { return row.put; });
-  const std::span<const Row> owned(some.begin(), end);
+  const auto end = std::partition(rows.begin(), rows.end(), [](const Row& row) { return row.put; });
+  const std::span<const Row> owned(rows.begin(), end);
   // One loop for all of this would make Java's puts slower by a tenth.
   for (const Row& row : owned) row.put->releaseAsyncBufferedInternalReference();
   if (isGateway) {

@@ -81,8 +81,6 @@ struct DbClntPutBuffer final : WriteBuffer {
   // is Answered. Sets uncalledBytes.
   void ReleaseRows();
   void CallBack(JNIEnv* env);
-  // The same for some of the rows, which share one call into the program.
-  void CallBack(JNIEnv* env, std::span<Row> some);
   // Runs the callbacks. Afterwards this buffer is Done, and may be gone.
   void End(JNIEnv* env);
 

@@ -29,9 +29,6 @@ constexpr uint64_t BesideReadsMillis = 10;
 // without it once so many bytes have returned. It then fills a buffer, which may count as 2 MiB.
 constexpr uint64_t PatienceBytes = 8 << 20;
 
-// While callbacks are slow, a buffer whose writers don't wait for it leaves with so many rows.
-constexpr size_t FewRows = 100;
-
 thread_local int callbackDepth = 0;
 
 bool IsWellFormed(ApiCommonPut* row, int64_t size) {
@@ -147,11 +144,6 @@ int PutBuffers::PutRow(ApiCommonPut* row, int64_t rowSize, PutCall* call, Lock* 
   if (!buffer) return err;
   MakeRoomLocked(*buffer, {&row, 1}, call);
   AddLocked(*buffer, {row, wanted.keyHash, wanted.size, wanted.descriptor}, call);
-  // Room for many rows takes slow callbacks long, and they may need a lock that the writer holds.
-  const bool waits = call && call->blocks;
-  if (!waits && mostAtOnce() < FewRows && (*buffer)->rows.size() >= FewRows) {
-    HandOverLocked(*buffer);
-  }
   TellIfSlow(timer, "PutRow", table_);
   return 0;
 }
@@ -777,7 +769,6 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* withRiders, int err) {
       readers.TakeFront(&buffer->readers);
     }
     WakeWriters(&room_, flushedPutBytes_);
-    WakeWriters(&calledRoom_, flushedPutBytes_ + uncalled_.counted());
   }
   // Only now, or the threads that are woken would wait for the lock. The buffers stay until the
   // calling thread has marked them clean.
@@ -808,19 +799,6 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
     UncountBehindLocked(follower);
     EnqueueLocked(follower, waker);
   }
-}
-
-void PutBuffers::NoteReturn(DbClntPutBuffer* buffer, size_t rows, uint64_t millis,
-                            uint64_t uncalled) {
-  constexpr uint64_t SlowMillis = 10;
-  if (millis < SlowMillis) {
-    if (rows == mostAtOnce()) mostAtOnce_ = 4 * rows;
-    return;  // quick callbacks make room soon enough
-  }
-  mostAtOnce_ = std::max<size_t>(rows * SlowMillis / millis, 1);
-  const Lock lock(mtx_);
-  uncalled_.Remove(std::exchange(buffer->uncalledBytes, uncalled) - uncalled);
-  WakeWriters(&calledRoom_, flushedPutBytes_ + uncalled_.counted());
 }
 
 void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {

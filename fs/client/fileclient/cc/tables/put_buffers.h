@@ -2,7 +2,6 @@
 
 #include <sys/types.h>
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -148,12 +147,6 @@ class PutBuffers {
   // The writer pool has begun a buffer that others may have joined. From now on, none joins it.
   void NoteStart(DbClntPutBuffer* buffer);
   void NoteAnswer(DbClntPutBuffer* withRiders, int err);
-  // How many rows may share one call into the program. They are few while callbacks are slow, for
-  // nobody hears of them before that call returns.
-  size_t mostAtOnce() const { return mostAtOnce_.load(std::memory_order_relaxed); }
-  // Call this when so many rows have shared a call, and it has returned after `millis`. `uncalled`
-  // is the part of the buffer's uncalledBytes that is left.
-  void NoteReturn(DbClntPutBuffer* buffer, size_t rows, uint64_t millis, uint64_t uncalled);
   // Call this after the buffer's callbacks. It may free the buffer, this object and the client.
   void MarkPutBufferClean(DbClntPutBuffer* done);
   // A thread has an InCallback on its stack while it runs the callbacks of rows.
@@ -245,7 +238,6 @@ class PutBuffers {
   // The buffers of each feed, the oldest first.
   std::map<std::string, std::deque<Buffer>, std::less<>> feeds_;
   int waitingCallbacks_ = 0;
-  std::atomic<size_t> mostAtOnce_{100};  // not guarded
   // The buffers in the writer pool's queue that others may join. What they must have in common: the
   // tablet, the user, whether the rows came already encoded, and the flow. For buffers that are
   // awaited alone, null stands for all flows. These buffers are Leaving, so what TermsOf() answers
