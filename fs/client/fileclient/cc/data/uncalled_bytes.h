@@ -12,8 +12,7 @@
 namespace vorl::fs {
 
 // The bytes of rows or messages that are stored, but whose callbacks haven't returned. They take
-// memory, so a thread that writes more has to wait while there are too many. It waits as long as
-// callbacks return, however slowly.
+// memory, so a thread that writes more has to wait while there are too many.
 //
 // But a callback may need a lock that the waiting thread holds. So if no callback returns and no
 // thread finds room during a pause, some bytes are excused: they don't count any more. Each pause
@@ -27,8 +26,7 @@ namespace vorl::fs {
 class UncalledBytes {
  public:
   void Add(uint64_t bytes) { all_ += bytes; }
-  // Call this when the callbacks for these bytes have returned. If many callbacks run one after the
-  // other, don't wait for the last one: while none returns, they pass for stuck.
+  // Call this when the callbacks for these bytes have returned.
   void Remove(uint64_t bytes) {
     all_ -= bytes;
     excused_ = std::min(excused_ - std::min(excused_, bytes / 2), all_);
@@ -41,14 +39,15 @@ class UncalledBytes {
   // Waits until `hasRoom` is true, which must leave out excused bytes. `changed` has to be notified
   // when callbacks have returned. If `patience` bytes return without making room for any thread,
   // one goes on all the same. So `patience` must be several times as much as it writes then.
+  // `step` bytes are excused at a time: a part of the limit, but no less than the thread writes.
   void AwaitRoom(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
-                 const std::function<bool()>& hasRoom, uint64_t patience) {
+                 const std::function<bool()>& hasRoom, uint64_t patience, uint64_t step = 1 << 20) {
     const WorkerPool::BlockingScope blocking;
     const auto mayGoOn = [&] { return hasRoom() || returned_ >= patience; };
     if (numWaiting_++ == 0) returned_ = 0;
     for (uint64_t least = LeastMillis;;) {
       const uint64_t before = numChanges_;
-      const uint64_t pause = least + excused_ / BytesPerMilli;
+      const uint64_t pause = least + 8 * excused_ / step;
       Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause,
                              std::ref(mayGoOn));  // a copy would need memory, and may fail
       if (hasRoom()) break;
@@ -59,7 +58,7 @@ class UncalledBytes {
       if (excused_ == all_) {
         least = std::min(2 * least, MostMillis);  // all else waits for a server, maybe for long
       } else if (numChanges_ == before) {
-        Excuse(Step);
+        Excuse(step);
         ++numChanges_;
         changed.notify_all();
       }
@@ -70,10 +69,9 @@ class UncalledBytes {
   }
 
  private:
-  // After 12 s without a callback, some 50 MiB are excused. If only one returns every 100 ms, they
-  // pass for stuck until 10 MiB are.
-  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000, BytesPerMilli = 128 << 10,
-                            Step = 1 << 20;
+  // After 12 s without a callback, some 50 steps are excused. If one returns every 100 ms, they
+  // pass for stuck until 10 are.
+  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000;
 
   void Excuse(uint64_t bytes) { excused_ = std::min(excused_ + bytes, all_); }
 

@@ -30,10 +30,10 @@ class PausesClock : public ManualClock {
 class UncalledBytesTest : public testing::Test {
  protected:
   // Waits until at most `limit` bytes count, those of `unsent_` included. Answers for how long.
-  uint64_t Await(uint64_t limit) {
+  uint64_t Await(uint64_t limit, uint64_t step = MiB) {
     const uint64_t before = clock_.SteadyMillis();
     bytes_.AwaitRoom(
-        lock_, changed_, [&] { return unsent_ + bytes_.counted() <= limit; }, MiB);
+        lock_, changed_, [&] { return unsent_ + bytes_.counted() <= limit; }, MiB, step);
     return clock_.SteadyMillis() - before;
   }
 
@@ -53,6 +53,14 @@ TEST_F(UncalledBytesTest, EndEachWaitThoughNoCallbackReturns) {
   const uint64_t millis = Await(MiB);
   EXPECT_GT(millis, 10000u);
   EXPECT_LT(millis, 20000u);
+}
+
+TEST_F(UncalledBytesTest, LetTheMemoryGrowInPartsOfASmallLimit) {
+  bytes_.Add(MiB + 1);
+  Await(MiB, MiB / 16);
+  EXPECT_EQ(MiB / 16, bytes_.excused());
+  bytes_.Add(3 * MiB);
+  EXPECT_GT(Await(MiB, MiB / 16), 10000u);
 }
 
 // If the wait failed, others in line would stay behind this thread for good.

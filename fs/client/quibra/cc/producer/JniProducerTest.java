@@ -9,7 +9,6 @@ import java.lang.ref.WeakReference;
 import java.nio.charset.StandardCharsets;
 import java.util.ArrayList;
 import java.util.Arrays;
-import java.util.Collections;
 import java.util.List;
 import java.util.concurrent.BlockingQueue;
 import java.util.concurrent.LinkedBlockingQueue;
@@ -111,16 +110,14 @@ public final class JniProducerTest {
     Check.equal("and of another", List.of("4 0 0"), other.takeCalls());
   }
 
-  /** Others may wait for each of them to return. */
+  /** A program may do something once for all results of a call, like a commit. */
   static void slowCallbacks(Standin cluster, Producer p) {
     p.afterCallback = () -> LockSupport.parkNanos(10_000_000);
     cluster.fault(Standin.TABLES, PUT, "held");
     new Records().add(100, "/s:t", 0, "", "x".repeat(2 << 10)).send(p);
     cluster.type("release");
     p.Flush(p.handle);
-    List<String> calls = new ArrayList<>(Collections.nCopies(64, "1 0 0"));
-    calls.add("36 0 0");
-    Check.equal("slow callbacks", calls, p.takeCalls());
+    Check.equal("slow callbacks", List.of("64 0 0", "36 0 0"), p.takeCalls());
     p.afterCallback = () -> {};
   }
 

@@ -23,7 +23,7 @@ class BufferPool {
   uint64_t GetClaimForRecord(uint64_t size, bool canWait);
   void ReleaseClaim(uint64_t claim);
   // Call these two for a claim whose records are stored: before their callbacks, and afterwards.
-  // The second one releases the claim, and may do so part by part.
+  // The second one releases the claim.
   void NoteAnswered(uint64_t claim);
   void NoteCalledBack(uint64_t claim);
 

@@ -5,7 +5,6 @@
 
 #include "baseutils/src/cc/await_java_memory.h"
 #include "fs/client/quibra/cc/callback_scope.h"
-#include "fs/client/quibra/cc/producer/callback_run.h"
 #include "fs/client/quibra/cc/producer/jni_producerrecord.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/common/trace/trace.h"
@@ -71,8 +70,7 @@ void SendAll(JNIEnv* env, QuibraProducer* producer, std::span<ProducerRecordJNI>
   if (refused.empty()) return;
   for (ProducerRecordBatch& batch : refused) batch.err_ = lastErr;
   const CallbackScope scope(producer, CallbackScope::OfProducer);
-  CallbackRun run([](uint64_t) { return false; });  // nobody waits for these records
-  refused.front().records().front()->DoCallbacks(refused, -1, &run);
+  refused.front().records().front()->DoCallbacks(refused, -1);
 }
 
 }  // namespace

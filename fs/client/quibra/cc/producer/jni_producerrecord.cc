@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <new>
-#include <utility>
 
 #include "baseutils/src/cc/await_java_memory.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
-#include "fs/client/quibra/cc/producer/callback_run.h"
 #include "fs/common/trace/trace.h"
 
 namespace vorl::fs {
@@ -15,7 +13,7 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::ProducerJniProducerrecord;
 
-constexpr int MaxRecordPerCB = CallbackRun::MostAtOnce;
+constexpr int MaxRecordPerCB = 400;
 
 struct ResultIds : JavaIds {
   using JavaIds::JavaIds;
@@ -24,15 +22,13 @@ struct ResultIds : JavaIds {
 // Records whose result Java gets in one call. They have the same Java producer and the same error.
 class CallbackGroup {
  public:
-  CallbackGroup(JNIEnv* env, int feedIndex, CallbackRun* run)
-      : env_(env), feedIndex_(feedIndex), run_(*run) {}
+  CallbackGroup(JNIEnv* env, int feedIndex) : env_(env), feedIndex_(feedIndex) {}
 
   void Add(const ProducerRecordJNI* record, int err, int64_t offset) {
-    if (count_ > 0 && (count_ == run_.atOnce() || err != err_ || !IsOfSameProducer(record))) {
+    if (count_ > 0 && (count_ == MaxRecordPerCB || err != err_ || !IsOfSameProducer(record))) {
       Deliver();
     }
     err_ = err;
-    size_ += record->size();
     records_[count_] = record;
     offsets_[count_++] = offset;
   }
@@ -40,7 +36,6 @@ class CallbackGroup {
   // Tells Java the result. The records are gone after this.
   void Deliver() {
     if (env_) AwaitJavaMemory([this] { return CallJava(); });
-    run_.NoteReturn(std::exchange(size_, 0), count_);
     for (int first = 0, end; first < count_; first = end) {
       ProducerJavaData* const data = records_[first]->javaData();
       for (end = first + 1; end < count_ && records_[end]->javaData() == data;) ++end;
@@ -80,10 +75,8 @@ class CallbackGroup {
 
   JNIEnv* const env_;
   const int feedIndex_;
-  CallbackRun& run_;
   int err_ = 0;
   int count_ = 0;
-  uint64_t size_ = 0;
   const ProducerRecordJNI* records_[MaxRecordPerCB];
   jlong offsets_[MaxRecordPerCB];
 };
@@ -110,9 +103,8 @@ const JavaProducerIds* JavaProducerIds::Get(JNIEnv* env) {
   return IdsOfName<JavaProducerIds>(env, "com/vorl/fs/jni/QuibraJniProducer");
 }
 
-void ProducerRecordJNI::DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex,
-                                    CallbackRun* run) {
-  CallbackGroup group(GetJniEnv(), feedIndex, run);
+void ProducerRecordJNI::DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) {
+  CallbackGroup group(GetJniEnv(), feedIndex);
   for (const ProducerRecordBatch& batch : batches) {
     int64_t offset = batch.offset_;
     for (const ProducerRecordCommon* record : batch.records()) {

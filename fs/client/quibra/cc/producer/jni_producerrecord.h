@@ -45,8 +45,7 @@ class ProducerRecordJNI final : public ProducerRecordCommon {
 
   Address address() const override { return {topicFullName_, topicFeedID_, nullptr}; }
   // Runs the callbacks, and then lets go of the records.
-  void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex,
-                   CallbackRun* run) override;
+  void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) override;
 
  private:
   ProducerJavaData* const javaData_;

@@ -159,33 +159,6 @@ TEST_P(ProducerWaits, HoldSendersBackThoughACallbackBeginsARow) {
   gate.open = true;
 }
 
-TEST_P(ProducerWaits, EndBeforeTheLastCallbackOfARequest) {
-  const struct {
-    const char* memory;
-    size_t size;
-    int fitting;
-  } limits[] = {{"10240", 2048, 5}, {"33554432", 1 << 14, 64}};
-  for (const auto& limit : limits) {
-    Gate first, rest;
-    std::atomic<int> accepted = 0;
-    TestProducer producer(With(limit.memory));
-    auto sender = Aside([&] {
-      for (; accepted <= limit.fitting; ++accepted) {
-        producer.Send(t_, 0, std::string(limit.size, 'v'), "",
-                      accepted == 0 ? first.Stop() : rest.Stop());
-      }
-    });
-    EXPECT_TRUE(first.WaitUntilReached());
-    EXPECT_TRUE(Eventually([&] { return accepted == limit.fitting; }));
-    EXPECT_TRUE(StillWaits(sender));
-    EXPECT_EQ(accepted, limit.fitting);
-    clock().Advance(10);
-    first.open = true;
-    EXPECT_TRUE(Eventually([&] { return IsDone(sender); })) << limit.memory;
-    rest.open = true;
-  }
-}
-
 // The callbacks may need a lock that the sender holds.
 TEST_P(ProducerWaits, EndThoughNoCallbackReturns) {
   const struct {

@@ -1,7 +1,6 @@
 #include "fs/client/quibra/cc/producer/producerrecord.h"
 
 #include "fs/client/quibra/cc/api/handles.h"
-#include "fs/client/quibra/cc/producer/callback_run.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
 #include "fs/common/host/call_host.h"
 #include "fs/common/prefetch.h"
@@ -20,15 +19,12 @@ void ProducerRecordC::CallBack(int err, int partition, int64_t offset) {
   CallHost(cb, err, handle, partition, offset, ctx);
 }
 
-void ProducerRecordC::DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex,
-                                  CallbackRun* run) {
+void ProducerRecordC::DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) {
   for (const ProducerRecordBatch& batch : batches) {
     int64_t offset = batch.offset_;
     for (const ProducerRecordCommon* record : batch.records()) PrefetchToWrite(record);
     for (ProducerRecordCommon* record : batch.records()) {
-      const uint64_t size = record->size();  // the callback may destroy the record
       static_cast<ProducerRecordC*>(record)->CallBack(batch.err_, feedIndex, offset);
-      run->NoteReturn(size);
       if (batch.err_ == 0) ++offset;
     }
   }

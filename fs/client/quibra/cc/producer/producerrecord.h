@@ -13,7 +13,6 @@
 
 namespace vorl::fs {
 
-class CallbackRun;
 class ProducerRecordCommon;
 class QuibraTopicFeed;
 
@@ -75,8 +74,7 @@ class ProducerRecordCommon : public QuibraMagic {
 
   // Runs the callbacks of all records in `batches`, which are all of the same class as this record.
   // A callback may destroy its record, so this one may be gone afterwards, too.
-  virtual void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex,
-                           CallbackRun* run) = 0;
+  virtual void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) = 0;
 
  private:
   const uint32_t keySz_;
@@ -109,8 +107,7 @@ class ProducerRecordC final : public ProducerRecordCommon, public Recycled<Produ
   void CallBack(int err, int partition, int64_t offset);
 
   Address address() const override;
-  void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex,
-                   CallbackRun* run) override;
+  void DoCallbacks(std::span<const ProducerRecordBatch> batches, int feedIndex) override;
 
  private:
   std::atomic<bool> inUse_{false};

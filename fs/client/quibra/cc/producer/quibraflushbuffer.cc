@@ -10,7 +10,6 @@
 #include "fs/client/fileclient/cc/tables/data_requests.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/callback_scope.h"
-#include "fs/client/quibra/cc/producer/callback_run.h"
 #include "fs/client/quibra/cc/producer/quibraproducer.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 #include "fs/client/quibra/cc/producer/topics.h"
@@ -129,40 +128,29 @@ int QuibraFlushBuffer::FlushWrite(JNIEnv**) {
 
 void QuibraFlushBuffer::DoCallbacks() {
   const CallbackScope scope(producer_, CallbackScope::OfProducer);
-  CallbackRun run([this](uint64_t bytes) { return NoteCalledBack(bytes); });
-  batches_.front().records().front()->DoCallbacks(batches_, sendBuffer_->feedindex(), &run);
-}
-
-// Makes room for others before the last callback has returned. One byte stays until then: without
-// any, the send buffer would pass for empty. Answers whether that holds other records.
-bool QuibraFlushBuffer::NoteCalledBack(uint64_t bytes) {
-  const uint64_t size = std::min(bytes, size_ - 1), claim = std::min(bytes, claim_);
-  size_ -= size;
-  claim_ -= claim;
-  if (claim > 0) producer_->bufferPool_.NoteCalledBack(claim);
-  return sendBuffer_->NoteCalledBack(size) > size_;
+  batches_.front().records().front()->DoCallbacks(batches_, sendBuffer_->feedindex());
 }
 
 void QuibraFlushBuffer::Free(JNIEnv*) {
   QuibraProducer* const producer = producer_;
+  uint64_t numRecords = 0, claim = 0;
+  for (const ProducerRecordBatch& batch : batches_) {
+    numRecords += batch.numRecords_;
+    claim += batch.claim_;
+  }
   if (!open().empty()) {
     backOffMillis_ = std::min(backOffMillis_ + BackOffStep, LongestBackOff);
     return producer->timeBasedFlusher_.Postpone(this, backOffMillis_);
   }
   if (!std::exchange(isAnswered_, true)) {
-    uint64_t numRecords = 0;
-    for (const ProducerRecordBatch& batch : batches_) {
-      numRecords += batch.numRecords_;
-      claim_ += batch.claim_;
-    }
     producer->flushes_.Begin();  // for this thread: the callbacks may be over before it is done
-    producer->bufferPool_.NoteAnswered(claim_);
+    producer->bufferPool_.NoteAnswered(claim);
     sendBuffer_->FlusherAnswered(this, batches_.front().seqnum_, numRecords, size_);
     // Only now may the send buffer be allowed to begin its next flush.
     producer->CheckAndForceFlush();
     return producer->flushes_.End();
   }
-  producer->bufferPool_.NoteCalledBack(claim_);
+  producer->bufferPool_.NoteCalledBack(claim);
   sendBuffer_->FlusherDone(batches_.front().seqnum_, size_);
   delete this;
   producer->flushes_.End();

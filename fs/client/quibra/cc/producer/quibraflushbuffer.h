@@ -47,17 +47,15 @@ class QuibraFlushBuffer final : public WriteBuffer {
           PutResponse* reply);
   int Settle(const PutResponse& reply);
   void DoCallbacks();
-  bool NoteCalledBack(uint64_t bytes);
 
   const std::shared_ptr<QuibraSendBuffer> sendBuffer_;
   QuibraProducer* const producer_;
   std::vector<ProducerRecordBatch> batches_;
-  uint64_t size_;  // of its records, without those that NoteCalledBack() has told of
+  const uint64_t size_;
   const int err_;
 
   size_t settled_ = 0;       // how many batches have their result
   bool isAnswered_ = false;  // all have it, and are to be called back
-  uint64_t claim_ = 0;       // set then: what their records still claim from the BufferPool
   bool needsMetadataRefresh_ = false;
   int misdirected_ = 0;  // how many puts in a row went to the wrong tablet
   uint64_t backOffMillis_ = 0;

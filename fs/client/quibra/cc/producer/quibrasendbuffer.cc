@@ -49,7 +49,8 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
     GTRACE(StreamsClient, DEBUG,
            "AddRecord: waiting on flushers, flushPendingSize_ %ld, totalSize_ %ld, numBatches_ %d",
            flushPendingSize_, totalSize_, batches_.size());
-    uncalled_.AwaitRoom(lock, cv_, hasRoom, 8 * (ProducerRecordBatch::FullSize + record->size()));
+    uncalled_.AwaitRoom(lock, cv_, hasRoom, 8 * (ProducerRecordBatch::FullSize + record->size()),
+                        WaitSize / 16 + record->size());
   }
   if (refuses_) return false;
 
@@ -204,16 +205,6 @@ void QuibraSendBuffer::FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSe
   // From here on, the callbacks of an older flush may end this one, and with it this object.
   Enqueue(flushes);
   if (isNext) g_CallbackPool.Enq(flush, WriteQueue::Streams);
-}
-
-uint64_t QuibraSendBuffer::NoteCalledBack(uint64_t size) {
-  Hold hold(mtx_);
-  if (size > 0) {
-    totalSize_ -= size;
-    uncalled_.Remove(size);
-    cv_.notify_all();
-  }
-  return totalSize_;
 }
 
 void QuibraSendBuffer::FlusherDone(int64_t firstSeqnum, uint64_t size) {

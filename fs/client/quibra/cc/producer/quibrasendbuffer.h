@@ -74,10 +74,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   // its callbacks: at once, or if order matters, after those of older flushes.
   void FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSeqnum, uint64_t numRecords,
                        uint64_t size);
-  // A flush calls this before its callbacks, and when `size` more bytes have been called back.
-  // Answers how many bytes the buffer still holds.
-  uint64_t NoteCalledBack(uint64_t size);
-  // A flush calls this after its last callback, with the bytes that NoteCalledBack() hasn't got.
+  // A flush calls this after its last callback.
   void FlusherDone(int64_t firstSeqnum, uint64_t size);
 
   // The buffer's topic calls these.
