@@ -103,10 +103,6 @@ int OpenNode(fuse_req_t req, fuse_ino_t id, int flags, fuse_file_info* info) try
   if (const int code = file->size.Opened(flags)) return code;
   file->flags = flags;
   info->noflush = (flags & O_ACCMODE) == O_RDONLY;
-  // Else the kernel sends a write's bytes from its pages. If it hears of another size meanwhile, as
-  // when a server has refused earlier bytes, it may fill them with zeros before they are sent.
-  // Files that are also open to read need these pages, for programs may map them.
-  info->direct_io = (flags & O_ACCMODE) == O_WRONLY;
   info->fh = NumberOf(file.get());
   // Merging needs no memory, so `opens` never gets an entry without a file.
   std::set<File*> entered = {file.get()};

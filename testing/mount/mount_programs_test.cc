@@ -339,6 +339,22 @@ TEST_F(Programs, WhoFollowsALogReadsNoZeros) {
   EXPECT_FALSE(zeros);
 }
 
+// An append has to change the page that the followers read. If the kernel dropped this page
+// instead, they could get zeros.
+TEST_F(Programs, AnAppendedLineIsInThePageThatFollowersRead) {
+  files_.MakeFile("/log", "one ");
+  const int follower = Open("/log", O_RDONLY), log = Open("/log", O_WRONLY | O_APPEND);
+  const char* const mapped = static_cast<char*>(mmap(0, 4096, PROT_READ, MAP_SHARED, follower, 0));
+  ASSERT_EQ(std::string(mapped, 4), "one ");
+  const int before = Calls(FileReadMCProc);
+  ASSERT_EQ(write(log, "two", 3), 3);
+  EXPECT_EQ(std::string(mapped, 7), "one two");
+  EXPECT_EQ(Calls(FileReadMCProc), before);
+  munmap(const_cast<char*>(mapped), 4096);
+  close(log);
+  close(follower);
+}
+
 TEST_F(Programs, ReadsOfOtherPagesHideNoNewBytes) {
   const size_t size = 4 << 20;
   files_.MakeFile("/log", std::string(size - 4, 'x'));
@@ -547,18 +563,6 @@ TEST_F(Programs, AFailedWriteShowsAtClose) {
   ASSERT_EQ(write(file, "lost", 4), 4);
   EXPECT_EQ(mount_.Stop(), 1);
   close(file);
-}
-
-// From its pages the kernel would send this line in two parts. Worse, it may clear a page before it
-// has sent it.
-TEST_F(Programs, ALineIsSentFromTheProgramsMemory) {
-  const int log = Open("/log", O_CREAT | O_WRONLY | O_APPEND | O_SYNC);
-  const std::string line(3000, 'x');
-  for (int i = 1; i <= 2; ++i) {
-    ASSERT_EQ(write(log, line.data(), line.size()), static_cast<ssize_t>(line.size()));
-    EXPECT_EQ(Calls(FileWriteMCProc), i);
-  }
-  close(log);
 }
 
 TEST_F(Programs, ANameThatAnotherHostHasTakenIsOpened) {
