@@ -214,7 +214,11 @@ int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offs
     offset = attr.stbuf.st_size;
   }
   const iovec iov = {const_cast<char*>(bytes), size};
-  const int code = CodeOf(writev_ll(fs, file.stream, &iov, 1, offset, size));
+  const auto write = [&] { return CodeOf(writev_ll(fs, file.stream, &iov, 1, offset, size)); };
+  int code = write();
+  // The kernel sends a mapped page only once, through any stream that has the file mapped. If that
+  // stream still had to tell an earlier write's error, the page must not be lost for it.
+  if (code && info->writepage) code = write();
   NoteChange();
   if (code) return code;
   file.size.Written(endInKernel);

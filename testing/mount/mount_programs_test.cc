@@ -565,6 +565,23 @@ TEST_F(Programs, AFailedWriteShowsAtClose) {
   close(file);
 }
 
+TEST_F(Programs, AnEarlierErrorCostsNoMappedPage) {
+  files_.MakeFile("/f", std::string(8192, '.'));
+  const int file = Open("/f", O_RDWR);
+  const int other = Open("/f", O_WRONLY);
+  master().Inject(FileServerProgramId, FileWriteMCProc, {.status = ENOSPC});
+  ASSERT_EQ(write(other, "lost", 4), 4);
+  EXPECT_EQ(close(other) ? errno : 0, ENOSPC);
+  char* const mapped =
+      static_cast<char*>(mmap(0, 8192, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0));
+  mapped[5000] = 'x';
+  EXPECT_EQ(msync(mapped, 8192, MS_SYNC) ? errno : 0, ENOSPC) << "this stream hears of it, too";
+  munmap(mapped, 8192);
+  EXPECT_EQ(files_.Read("/f")[5000], 'x');
+  close(file);
+  mount_.Stop();  // returns 1 if it comes before the file's release
+}
+
 TEST_F(Programs, ANameThatAnotherHostHasTakenIsOpened) {
   for (const int exclusive : {0, O_EXCL}) {
     const std::string name = "/" + std::to_string(exclusive);
