@@ -96,6 +96,8 @@ int OpenNode(fuse_req_t req, fuse_ino_t id, int flags, fuse_file_info* info) try
   if (node.isAttributeFile) {
     if (const int code = DescribeDirectory(node, flags, &file->text)) return code;
   } else {
+    std::unique_lock<std::mutex> end;
+    if (flags & O_TRUNC) end = file->size.TakeEnd();
     file->stream = open_ll(fs, &node.fid, flags, 0, nullptr, nullptr, 0);
     NoteChange();  // another host may have changed the file: listings from before tell an old size
     if (!file->stream) return errno;
@@ -201,27 +203,33 @@ int Read(fuse_req_t req, fuse_ino_t, size_t size, off_t offset, fuse_file_info* 
   return 0;
 }
 
-int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offset,
-          fuse_file_info* info) {
+// Returns an error code or 0.
+int WriteBytes(const char* bytes, size_t size, off_t offset, const fuse_file_info* info) {
   File& file = *HandleOf<File>(info);
-  const off_t endInKernel = offset + size;
+  std::unique_lock<std::mutex> end;
   // An append goes to the file's present end: `offset` is the end that the kernel saw when it last
   // asked. But mapped pages, for which the kernel doesn't set O_APPEND, and the parts of a direct
   // write, which come at the same time, belong at `offset`.
   if ((info->flags & O_APPEND) && !(info->flags & O_DIRECT)) {
+    end = file.size.TakeEnd();
     FuseFileAttr attr = {};
     if (getattr_ll(fs, &file.fid, &attr, DEFAULT) != 0) return errno;
     offset = attr.stbuf.st_size;
   }
   const iovec iov = {const_cast<char*>(bytes), size};
   const auto write = [&] { return CodeOf(writev_ll(fs, file.stream, &iov, 1, offset, size)); };
-  int code = write();
+  const int code = write();
   // The kernel sends a mapped page only once, through any stream that has the file mapped. If that
   // stream still had to tell an earlier write's error, the page must not be lost for it.
-  if (code && info->writepage) code = write();
+  return code && info->writepage ? write() : code;
+}
+
+int Write(fuse_req_t req, fuse_ino_t, const char* bytes, size_t size, off_t offset,
+          fuse_file_info* info) {
+  const int code = WriteBytes(bytes, size, offset, info);
   NoteChange();
   if (code) return code;
-  file.size.Written(endInKernel);
+  HandleOf<File>(info)->size.Written(offset + size);
   fuse_reply_write(req, size);
   return 0;
 }

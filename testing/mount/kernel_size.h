@@ -54,6 +54,10 @@ class KernelSize {
   void ReadShort(off_t end);
   void Written(off_t end);
   void Truncated(off_t size);
+  // Hold this lock while you find the file's end and write there, and while an open empties the
+  // file. The kernel keeps all other truncations apart from writes. Unlock before you reply, for
+  // then the kernel may forget the file.
+  std::unique_lock<std::mutex> TakeEnd() { return std::unique_lock(end_); }
 
  private:
   using Turn = std::unique_lock<std::mutex>;
@@ -69,6 +73,7 @@ class KernelSize {
   void Store(off_t size, off_t oldEnd);
 
   const fuse_ino_t id_;
+  std::mutex end_;       // see TakeEnd()
   std::mutex renewing_;  // held while the kernel takes over a size
   // How often programs have the file open, for reading only and for writing.
   std::atomic<int> readers_{0}, writers_{0};

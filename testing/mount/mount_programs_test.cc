@@ -664,6 +664,25 @@ TEST_F(Programs, AnAppendGoesBehindThatOfAnotherHost) {
             0);
 }
 
+TEST_F(Programs, AnEmptiedLogBeginsWithTheNextLine) {
+  files_.MakeDir("/logs", {.chunkSize = 1 << 16});
+  files_.MakeFile("/logs/log", std::string(1 << 16, 'x'));
+  const int log = Open("/logs/log", O_WRONLY | O_APPEND);
+  // The mount has asked for the file's end, and now has to ask for a chunk before it writes there.
+  master().Inject(FileServerProgramId, AllocateFidProc, {.delayMillis = standin::Fault::Long});
+  std::thread appending([&] { EXPECT_EQ(write(log, "old", 3), 3); });
+  EXPECT_TRUE(master().WaitForDelayed(1));
+  auto emptied =
+      std::async(std::launch::async, [&] { return Open("/logs/log", O_WRONLY | O_TRUNC); });
+  emptied.wait_for(std::chrono::milliseconds(500));  // it must not overtake the append
+  master().EndDelays();
+  appending.join();
+  EXPECT_EQ(close(emptied.get()), 0);
+  ASSERT_EQ(write(log, "new", 3), 3);
+  EXPECT_EQ(close(log), 0);
+  EXPECT_TRUE(files_.Read("/logs/log") == "new") << files_.Read("/logs/log").size();
+}
+
 TEST_F(Programs, ARemovedFileLastsUntilItsRelease) {
   files_.MakeFile("/dir/f", "kept");
   const int file = Open("/dir/f", O_RDWR);
