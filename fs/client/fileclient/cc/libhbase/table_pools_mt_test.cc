@@ -309,21 +309,20 @@ TEST(TablePools, GetsWithOtherOperationsBetweenThemShareACall) {
   });
 }
 
-// A thread of the program that pauses sleeps until it is woken and finds what it waits for.
+// Counts the pauses of the program's threads, which end only when the test says so.
 class EndlessPauses : public ManualClock {
  public:
-  bool IdleUntil(std::unique_lock<std::mutex>& lock, std::condition_variable& wake,
-                 uint64_t deadline, const std::function<bool()>& done) override {
-    if (IsThreadOfLibrary()) return ManualClock::IdleUntil(lock, wake, deadline, done);
+  void SleepFor(uint64_t millis) override {
+    if (IsThreadOfLibrary()) return ManualClock::SleepFor(millis);
     ++pauses_;
-    wake.wait(lock, done);
-    return true;
+    end_.wait();
   }
 
   std::atomic<int> pauses_ = 0;
+  std::latch end_{1};
 };
 
-TEST(TablePools, APutWaitsWhileTooManyHaventCalledBack) {
+TEST(TablePools, APutWaitsWhileTooManyCallbacksAreDue) {
   WithSettings("", [](TableServers& servers) {
     struct Callback final : ClientAsyncHandle {
       void doWork() override { end->wait(); }
@@ -334,7 +333,7 @@ TEST(TablePools, APutWaitsWhileTooManyHaventCalledBack) {
     servers.MakeTable("/t");
     Caller caller("/t");
     const hb_put_t put = caller.NewPut("r", "v"), other = caller.NewPut("s", "v");
-    for (int i = 0; i < 20; ++i) EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
+    EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
 
     // The pool's threads may still use these when the test ends, which also ends the process.
     static std::latch end(1);
@@ -343,15 +342,15 @@ TEST(TablePools, APutWaitsWhileTooManyHaventCalledBack) {
       callback.end = &end;
       VorlThreadPool::EnqueueHighPriHandle(&callback);
     }
-    for (int i = 0; i < OpenPuts::Most - 1; ++i) VorlThreadPool::Puts().NoteSent();
     caller.Send(put);
-    EXPECT_EQ(clock.pauses_, 0) << "the first 20 have called back";
+    EXPECT_EQ(clock.pauses_, 0) << "the first put has called back";
     std::thread sender([&] { caller.Send(other); });
     EXPECT_TRUE(Eventually([&] { return clock.pauses_ == 1; }));
     caller.Send(caller.NewIncrement("n"));
     EXPECT_EQ(Consume(caller.inbox_.Take()).substr(0, 5), "n f:n") << "an increment doesn't wait";
 
-    for (int i = 0; i < OpenPuts::Most - 1; ++i) VorlThreadPool::Puts().NoteCalledBack();
+    VorlThreadPool::Puts().NoteCalledBack();
+    clock.end_.count_down();
     sender.join();
     end.count_down();
     caller.SendFlush();
