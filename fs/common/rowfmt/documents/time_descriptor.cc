@@ -8,6 +8,7 @@ namespace vorl::fs {
 namespace {
 
 constexpr uint8_t kAbsoluteTime = 4;
+constexpr uint64_t kMaxTime = (uint64_t{1} << 48) - 1;  // 6 bytes
 
 // Numbers of bytes, by time code and by uniquifier code.
 constexpr uint8_t kTimeWidth[8] = {0, 1, 2, 4, 6, 4, 2, 1};
@@ -62,6 +63,10 @@ const uint8_t* StampCodes::Read(const uint8_t* p, const TimeAndUniq& parent,
   stamp->time_ = time == kAbsoluteTime  ? value
                  : time < kAbsoluteTime ? parent.time_ + value
                                         : parent.time_ - value;
+  // In malformed bytes, the time may lie before 0. Then it is cut to the 6 bytes that will be
+  // written, so that it comes back as it was. This is no error: to a reader that doesn't know the
+  // row's version, a valid element key may look the same.
+  if (time > kAbsoluteTime && value > parent.time_) stamp->time_ &= kMaxTime;
   stamp->uniq_ = uniq ? static_cast<uint32_t>(LoadUint(p, kUniqWidth[uniq])) : parent.uniq_;
   return p + kUniqWidth[uniq];
 }

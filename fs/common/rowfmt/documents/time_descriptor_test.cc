@@ -113,6 +113,15 @@ TEST(TimeDescriptor, UnknownKindsAreAbsentStamps) {
   }
 }
 
+TEST(TimeDescriptor, ReadsATimeBeforeZeroAsItWillBeWritten) {
+  Arena arena;
+  TimeDescriptor node(&arena);
+  TimeDescriptor::Siblings siblings;
+  const uint8_t bytes[TimeDescriptor::kMaxSize + 8] = {8, 0xE0, 0, 10};  // 10 ms earlier
+  EXPECT_EQ(node.ParseFromRowCol(bytes, {5, 0}, &siblings), bytes + 4);
+  EXPECT_EQ(node.GetUpdateTime().time_, (uint64_t{1} << 48) - 5);
+}
+
 TEST(TimeDescriptor, IsNotWrittenBesideAnAbsentStamp) {
   Arena arena;
   TimeDescriptor node(&arena);
