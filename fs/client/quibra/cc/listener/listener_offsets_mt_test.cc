@@ -6,6 +6,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/quibra/cc/api/handles.h"
+#include "fs/client/quibra/cc/listener/fetch_scheduling.h"
 #include "fs/client/quibra/cc/listener/listener_testing.h"
 #include "fs/client/quibra/cc/listener/listenerresultset.h"
 #include "fs/client/quibra/cc/listener/subscribe.h"
@@ -746,6 +747,25 @@ TEST_F(Offsets, FollowsATopicThroughItsLife) {
   streams_.DeleteTopic(fid_, "t");
   Refresh(consumer);
   EXPECT_THAT(TakeEvents(), ElementsAre("-01", "+0", "-0"));
+}
+
+TEST_F(Offsets, ADeletedTopicLeavesNoPlaces) {
+  AddStream();
+  for (const char* group : {"", "g"}) {
+    streams_.AddTopic(fid_, "t", 2);
+    TestConsumer consumer({{"group.id", group}});
+    ASSERT_EQ(0, consumer.Subscribe({topic_}));
+    ASSERT_TRUE(Eventually([&] { return consumer.Assignment().size() == 2; }));
+    auto* const listener = As<ListenerImpl>(static_cast<streams_consumer_t>(consumer));
+    ListenerLock lock = listener->Lock();
+    const TopicRef topic = listener->fetching().feedsLocked().begin()->second->parentTopic_;
+    lock.unlock();
+    streams_.DeleteTopic(fid_, "t");
+    Refresh(consumer);
+    EXPECT_TRUE(Eventually([&] { return listener->Lock(), topic->isOnUnknownList_; }));
+    lock.lock();
+    EXPECT_EQ(0u, topic->places_.size()) << group;
+  }
 }
 
 TEST_F(Offsets, FindsChangesByItself) {

@@ -80,10 +80,10 @@ inline bool GivesUp(int err) {
 // What a topic's record, or the group's server, says about a topic.
 struct TopicUpdate {
   TopicRef topic;
-  // Positive, and ENOENT also if the topic is deleted. Unless it is 0, the members below don't
-  // count.
+  // Positive, and ENOENT also if the topic is deleted. Unless it is 0, only `topicUniq` counts of
+  // the members below.
   int err = 0;
-  uint32_t topicUniq = 0;
+  uint32_t topicUniq = 0;  // beside an error, set only if the topic's record says "deleted"
   int64_t updateSeqNum = 0;
   std::vector<int> feedArr = {};
   bool newTopic = false;  // if so, "latest" starts at 0

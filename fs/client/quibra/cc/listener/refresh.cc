@@ -245,7 +245,7 @@ int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& s
     if (err == 0) {
       Plan(sinfo, &changes.emplace_back(Change{&update}));
     } else if (GivesUp(err)) {
-      GiveUp(turn, update.topic, err);
+      GiveUp(turn, update);
     } else if (!result) {
       result = err;
     }
@@ -380,16 +380,19 @@ void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,
   listener_->CallBackLocked(lock, [&] { callback->DoPartitionAssignCallback(assigned); });
 }
 
-void Subscriptions::GiveUp(const SubscriptionTurn& turn, const TopicRef& topic, int err) {
+void Subscriptions::GiveUp(const SubscriptionTurn& turn, const TopicUpdate& update) {
+  const TopicRef& topic = update.topic;
   RevokeTopic(turn, topic);
   const ListenerLock lock = listener_->Lock();
   if (topic->dropped_) return;
+  // A deleted topic never comes back, and a group's member goes on at the group's cursors.
+  if (update.topicUniq || topic->type_ == LG_TOPIC_SUBSCRIPTION) topic->places_.clear();
   topic->isOnUnknownList_ = true;
-  topic->wasMissing_ |= err == ENOENT;
-  if (err != EACCES) return;
+  topic->wasMissing_ |= update.err == ENOENT;
+  if (update.err != EACCES) return;
   listener_->fetching().AddTopicFeedToFeedWithErrorListLocked(
       std::make_shared<QuibraTopicFeed>(topic->streamTopicName_, topic->streamName_.size(), 0),
-      err);
+      update.err);
 }
 
 void Subscriptions::RevokeTopic(const SubscriptionTurn& turn, const TopicRef& topic) {

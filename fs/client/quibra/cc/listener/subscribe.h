@@ -125,7 +125,7 @@ class Subscriptions {
   void MakeFeedBuffers(const StreamRef& sinfo, bool isSnapshot, std::span<Change> changes);
   void SettleStarts(std::span<const Change> changes);
   void Apply(const SubscriptionTurn& turn, const StreamRef& sinfo, const Change& change);
-  void GiveUp(const SubscriptionTurn& turn, const TopicRef& topic, int err);
+  void GiveUp(const SubscriptionTurn& turn, const TopicUpdate& update);
   void Revoke(const SubscriptionTurn& turn, const TopicRef& topic, const FeedHandles& feeds);
 
   ListenerImpl* const listener_;
