@@ -145,17 +145,22 @@ TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
 }
 
 // A callback's record begins a row. If senders filled it without waiting, each callback would let
-// 63 more records in.
+// 63 more records in. But a sender that has found room fills it, and doesn't wait for each record.
 TEST_P(ProducerWaits, HoldSendersBackThoughACallbackBeginsARow) {
-  Gate gate;
+  Gate first, gate;
   TestProducer producer(With("33554432"));
   producer.Send(t_, 0, "v", "", [&] {
-    for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full, "", gate.Stop());
+    for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full, "", (i == 0 ? first : gate).Stop());
+    producer.Send(t_, 0, Full.substr(2));  // so there is room for one byte after the first callback
     producer.Send(t_, 0);
   });
   producer.Flush();
-  auto sender = Aside([&] { producer.Send(t_, 0); });
+  auto sender = Aside([&] {
+    for (int i = 0; i < 10; ++i) producer.Send(t_, 0);
+  });
   EXPECT_TRUE(StillWaits(sender));
+  first.open = true;
+  EXPECT_TRUE(Eventually([&] { return IsDone(sender); }));
   gate.open = true;
 }
 

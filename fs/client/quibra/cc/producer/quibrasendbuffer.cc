@@ -58,10 +58,8 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   // All that takes memory comes first: once a record is taken, its callback has to run.
   if (totalSize_ == 0) EnterBucketsLocked(0, /*holdsRecords=*/true);
   if (batches_.empty()) batches_.reserve(numLastFlushed_);
-  if (needsBatch()) {
-    batches_.emplace_back(++numTotalBatches_);
-    if (canWait) newestBounded_ = numTotalBatches_;
-  }
+  if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
+  if (canWait) newestBounded_ = numTotalBatches_;  // even if a callback has begun the batch
   batches_.back().AddRecordToBatch(record, claim);
   if (numUnsent_++ == 0) UnsentData::Note(UnsentData::Streams, true);
   flushPendingSize_ += record->size();

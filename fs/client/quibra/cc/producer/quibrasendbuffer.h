@@ -130,7 +130,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
 
   // Sequence numbers of batches.
   int64_t numTotalBatches_ = 0;
-  int64_t newestBounded_ = 0;     // the newest one that had to find room; others may fill it up
+  int64_t newestBounded_ = 0;     // the newest in which a sender has found room; others may fill it
   int64_t flushUpToSeqnum_ = 0;   // all up to this one are to be flushed soon
   int64_t idleSeqnum_ = 0;        // the newest one at the last FlushIdle()
   std::vector<InFlush> inFlush_;  // the oldest first
