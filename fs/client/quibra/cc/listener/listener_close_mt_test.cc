@@ -174,9 +174,11 @@ TEST_F(Closing, OnlyAMembersSubscriptionsDontWaitForARebalanceCallback) {
     EXPECT_EQ(0, change.get());
     EXPECT_EQ(0, first.get());
     const size_t partitions = *then == 'u' ? 0 : 2;
-    // After a wait, the answer means that all is done.
     const auto isDone = [&] { return consumer.Assignment().size() == partitions; };
-    EXPECT_TRUE(waits ? isDone() : Eventually(isDone));
+    // After a wait, the new partitions are there. But a member's former partition is revoked in the
+    // background, and counts until then.
+    EXPECT_LE(waits ? partitions : 0, consumer.Assignment().size());
+    EXPECT_TRUE(*group ? Eventually(isDone) : isDone());
     consumer.Destroy();
     EXPECT_THAT(events, testing::StartsWith(expected));
   }
