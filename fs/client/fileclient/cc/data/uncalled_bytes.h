@@ -39,7 +39,8 @@ class UncalledBytes {
   // Waits until `hasRoom` is true, which must leave out excused bytes. `changed` has to be notified
   // when callbacks have returned. If `patience` bytes return without making room for any thread,
   // one goes on all the same. So `patience` must be several times as much as it writes then.
-  // `step` bytes are excused at a time: a part of the limit, but no less than the thread writes.
+  // `step` bytes are excused at a time. If they are few, slow callbacks cost less memory, but a
+  // thread with a lock that callbacks need waits longer.
   void AwaitRoom(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
                  const std::function<bool()>& hasRoom, uint64_t patience, uint64_t step = 1 << 20) {
     const WorkerPool::BlockingScope blocking;

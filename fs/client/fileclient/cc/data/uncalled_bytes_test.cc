@@ -55,12 +55,14 @@ TEST_F(UncalledBytesTest, EndEachWaitThoughNoCallbackReturns) {
   EXPECT_LT(millis, 20000u);
 }
 
-TEST_F(UncalledBytesTest, LetTheMemoryGrowInPartsOfASmallLimit) {
+TEST_F(UncalledBytesTest, LetTheMemoryGrowMoreSlowlyInSmallSteps) {
   bytes_.Add(MiB + 1);
-  Await(MiB, MiB / 16);
-  EXPECT_EQ(MiB / 16, bytes_.excused());
-  bytes_.Add(3 * MiB);
-  EXPECT_GT(Await(MiB, MiB / 16), 10000u);
+  Await(MiB, MiB / 2);
+  EXPECT_EQ(MiB / 2, bytes_.excused());
+  bytes_.Add(10 * MiB);
+  const uint64_t millis = Await(MiB, MiB / 2);
+  EXPECT_GT(millis, 1500u);
+  EXPECT_LT(millis, 2500u);
 }
 
 // If the wait failed, others in line would stay behind this thread for good.

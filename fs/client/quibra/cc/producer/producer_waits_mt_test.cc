@@ -196,6 +196,19 @@ TEST_P(ProducerWaits, EndThoughNoCallbackReturns) {
   }
 }
 
+// Such a sender may have a lot to send before it gives the lock back.
+TEST_P(ProducerWaits, EndSoonThoughNoCallbackReturns) {
+  TestProducer producer(With("33554432"));
+  Gate gate;
+  auto sender = Aside([&] {
+    for (int i = 0; i < 160; ++i) producer.Send(t_, 0, std::string(1 << 16, 'v'), "", gate.Stop());
+  });
+  const uint64_t start = clock().SteadyMillis();
+  EXPECT_TRUE(Eventually([&] { return clock().Advance(10), IsDone(sender); }));
+  EXPECT_LT(clock().SteadyMillis() - start, 30'000u);
+  gate.open = true;
+}
+
 TEST_P(ProducerWaits, LetSendersInThoughCallbacksTakeAllRoom) {
   struct Endless {
     static void SendAgain(int32_t, streams_producer_record_t record, int, int64_t, void* self) {
