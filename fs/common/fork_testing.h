@@ -19,8 +19,8 @@ inline int ForkDuring(const std::function<void()>& work) {
   // fork() copies the process's memory in the order of its addresses. This block comes first and
   // takes a while, so that `work` still runs when the rest is copied.
   constexpr size_t Size = 32 << 20;
-  void* const memory =
-      mmap(nullptr, Size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_32BIT, -1, 0);
+  void* const low = reinterpret_cast<void*>(1 << 30);
+  void* const memory = mmap(low, Size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
   madvise(memory, Size, MADV_NOHUGEPAGE);
   memset(memory, 1, Size);
 

@@ -388,7 +388,8 @@ class Listings : public FuseTest {
   }
 
   Names ByFid(int asked, uint32_t bytes) {
-    std::vector<ReadDirEntry> entries(asked ? asked : std::max(bytes / 416, 1u));
+    std::vector<ReadDirEntry> entries(asked ? asked
+                                            : std::max<size_t>(bytes / sizeof(ReadDirEntry), 1));
     Names names;
     for (uint64_t cookie = 0;;) {
       int count = asked, code;
@@ -419,9 +420,9 @@ TEST_F(Listings, EachEntryComesOnce) {
   EXPECT_EQ(ByPath(4099), all);
   EXPECT_EQ(ByFid(37, 1 << 20), all);
   EXPECT_EQ(ByFid(0, 9000), all);
-  EXPECT_EQ(ByPath(143), Names{"errno 22"});
+  EXPECT_EQ(ByPath(sizeof(struct stat) - 1), Names{"errno 22"});
   EXPECT_EQ(ByPath(256), Names{"errno 22"});
-  EXPECT_EQ(ByFid(0, 415), Names{"errno 22"});
+  EXPECT_EQ(ByFid(0, sizeof(ReadDirEntry) - 1), Names{"errno 22"});
 }
 
 TEST_F(Listings, AServerThatSendsMoreThanAsked) {
@@ -441,7 +442,7 @@ TEST_F(Listings, AServerThatSendsMoreThanAsked) {
                          })});
   };
   int count, code;
-  for (const auto& [length, fit] : {std::pair{1, 6}, {250, 3}}) {
+  for (const auto& [length, fit] : {std::pair{1, int{1000 / sizeof(struct stat)}}, {250, 3}}) {
     flood(length);
     std::vector<char> buffer(3000);
     uint64_t cookie = 0;

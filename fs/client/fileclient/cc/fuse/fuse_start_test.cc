@@ -17,7 +17,7 @@ namespace {
 using testing::EndsWith;
 using testing::HasSubstr;
 
-static_assert(sizeof(FuseFid) == 12 && sizeof(ReadDirEntry) == 416);
+static_assert(sizeof(FuseFid) == 12 && sizeof(ReadDirEntry) == 272 + sizeof(struct stat));
 static_assert(offsetof(ReadDirEntry, filename) == 4 && offsetof(ReadDirEntry, offset) == 264 &&
               offsetof(ReadDirEntry, stbuf) == 272);
 static_assert(offsetof(pathwalk_resp_t, fuse_ino) == 8 && offsetof(pathwalk_resp_t, fid) == 16 &&

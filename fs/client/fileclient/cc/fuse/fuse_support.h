@@ -48,9 +48,9 @@ int pathwalk(hdfsFS fs, const char* path, int resolveLast, pathwalk_resp_t* resp
 char* readlink_ll(hdfsFS fs, const FuseFid* fid);
 
 /* Lists the next entries of a directory. They begin behind `cookie`, which is 0 at first. At most
- * `*numEntries` come, or `bufsize` / 416 if that is 0. `*numEntries` receives their number, which
- * is 0 at the end. `bufsize` also bounds the server's reply. The code comes in `*status`; the
- * answer is always NULL. */
+ * `*numEntries` come. If `*numEntries` is 0, as many come as fit into `bufsize`. `*numEntries`
+ * receives their number, which is 0 at the end. `bufsize` also bounds the server's reply. The code
+ * comes in `*status`; the answer is always NULL. */
 void* readdir_ll(hdfsFS fs, const FuseFid* dir, bool showVols, bool needSlashVorl, bool showHidden,
                  int* numEntries, int* status, uint64_t cookie, bool needsChildAttrs,
                  ReadDirEntry* entries, uint32_t bufsize);

@@ -14,7 +14,8 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::FuseListing;
 
-static_assert(sizeof(ReadDirEntry) == 416);
+// On x86 this is 416, and on ARM 400.
+static_assert(sizeof(ReadDirEntry) == 272 + sizeof(struct stat));
 
 // The part of a directory that one call lists.
 struct Listing {
