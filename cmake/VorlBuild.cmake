@@ -16,8 +16,10 @@ if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
     # As gcc has it. Memory pools then tell the sanitizer what is free.
     add_compile_definitions(__SANITIZE_ADDRESS__=1)
     # One runtime for programs, libraries and the virtual machine.
-    execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-runtime-dir
-                    OUTPUT_VARIABLE runtimes OUTPUT_STRIP_TRAILING_WHITESPACE)
+    set(runtime libclang_rt.asan-${CMAKE_SYSTEM_PROCESSOR}.so)
+    execute_process(COMMAND ${CMAKE_CXX_COMPILER} -print-file-name=${runtime}
+                    OUTPUT_VARIABLE runtime OUTPUT_STRIP_TRAILING_WHITESPACE)
+    cmake_path(GET runtime PARENT_PATH runtimes)
     add_link_options(-shared-libasan -Wl,-rpath,${runtimes})
   endif()
 endif()

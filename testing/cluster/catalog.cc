@@ -111,7 +111,7 @@ void Catalog::PlaceLocked(const std::vector<int>& servers, Container* container)
   for (size_t i = 0; servers.empty() && i < std::min(DefaultReplicas, servers_.size()); ++i) {
     container->servers.push_back(static_cast<int>((containers_.size() + i) % servers_.size()));
   }
-  for (const int server : container->servers) servers_.at(server);
+  for (const int server : container->servers) (void)servers_.at(server);
   container->master = container->servers.at(0);
   ElectMasterLocked(container);
 }

@@ -98,7 +98,7 @@ void LocationService::Serve(Node* node, const std::vector<std::string>& addresse
 
 void LocationService::MoveMaster(int rada) {
   std::lock_guard<std::mutex> hold(mtx_);
-  radas_.at(rada);
+  (void)radas_.at(rada);
   master_ = rada;
 }
 

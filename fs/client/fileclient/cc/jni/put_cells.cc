@@ -57,7 +57,6 @@ bool ComesBefore(const JavaRow::Cell& a, const JavaRow::Cell& b) {
 bool JavaPuts::BeginPut() {
   constexpr int PutsPerFrame = 32;
   if (putsInFrame_++ % PutsPerFrame != 0) return true;
-  frame_.reset();
   if (frame_.emplace(env, PutsPerFrame * JavaRow::MaxReferences)) return true;
   ClearJavaException(env);
   return false;

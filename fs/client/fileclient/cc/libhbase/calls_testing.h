@@ -7,6 +7,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client.h"
@@ -35,7 +36,7 @@ class Inbox {
   static void OnRow(int32_t err, hb_client_t, void* op, hb_result_t result, void* inbox) {
     Answer answer = {err, op};
     if (result) answer.results = {result};
-    static_cast<Inbox*>(inbox)->Add(answer);
+    static_cast<Inbox*>(inbox)->Add(std::move(answer));
   }
   static void OnBatch(int32_t err, hb_scanner_t scanner, hb_result_t* rows, size_t n, void* inbox) {
     EXPECT_EQ(err != 0, rows == nullptr);
@@ -48,9 +49,9 @@ class Inbox {
 
   ~Inbox() { EXPECT_EQ(size(), 0u) << "callbacks that nobody has expected"; }
 
-  void Add(const Answer& answer) {
+  void Add(Answer answer) {
     std::lock_guard<std::mutex> hold(mtx_);
-    answers_.push_back(answer);
+    answers_.push_back(std::move(answer));
     changed_.notify_all();
   }
   Answer Take() {

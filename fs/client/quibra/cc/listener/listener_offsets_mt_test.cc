@@ -107,7 +107,10 @@ struct Commits {
     self->told.push_back(text + "E" + std::to_string(error));
   }
   std::vector<std::string> Take(size_t count) {
-    Eventually([&] { return std::lock_guard<std::mutex>(mtx), told.size() >= count; });
+    Eventually([&] {
+      std::lock_guard<std::mutex> hold(mtx);
+      return told.size() >= count;
+    });
     std::lock_guard<std::mutex> hold(mtx);
     return std::exchange(told, {});
   }
