@@ -133,8 +133,7 @@ struct Bench {
              "short read");
       }
     };
-    table.Row(
-        what, "MB/s", size / 1e6, [&] { ReadAll(call); }, below);
+    table.Row(what, "MB/s", size / 1e6, [&] { ReadAll(call); }, below);
   }
 
   void BytesFetched() {

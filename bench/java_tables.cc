@@ -145,8 +145,7 @@ void Bench::Scan() {
 void Bench::Row(const char* what, double thousands, const std::string& line,
                 const std::function<void()>& here) {
   for (int i = 0; i < (table_.instant() ? 0 : 10); ++i) java_.Ask(line);
-  table_.Row(
-      what, "k/s", thousands, [&] { java_.Ask(line); }, here);
+  table_.Row(what, "k/s", thousands, [&] { java_.Ask(line); }, here);
 }
 
 void Bench::SingleRows() {

@@ -265,8 +265,7 @@ void Bench::Gets() {
 
 void Bench::Puts(const char* what, size_t count, size_t rowBytes) {
   const Rows rows(&standin_, direct_, Many(count), rowBytes);
-  table_.Row(
-      what, "k/s", rows.keys.size() / 1e3, [&] { Put(rows); }, [&] { PutDirectly(rows); });
+  table_.Row(what, "k/s", rows.keys.size() / 1e3, [&] { Put(rows); }, [&] { PutDirectly(rows); });
 }
 
 // The servers take 5 ms for each request.

@@ -62,9 +62,9 @@ public class Tables {
     };
     for (int i = 0; i < ROWS; i++) {
       VorlPut[] put = {new Puts(VorlPut.ASYNC_PUT, key(i))
-                           .cell(family, "mail", key(i) + "@example.org")
-                           .done(done)
-                           .build()};
+              .cell(family, "mail", key(i) + "@example.org")
+              .done(done)
+              .build()};
       check("a put", PutOrDeleteRPC(c, table, put, false, false, false, null));
     }
     check("the flush", FlushPuts(c, table));

@@ -99,8 +99,7 @@ struct Late : Recycled<Late<Number>> {
 TEST(Recycled, AForkedChildFindsNothingHalfMade) {
   [&]<int... Numbers>(std::integer_sequence<int, Numbers...>) {
     EXPECT_EQ((ForkDuring([] { delete new Late<Numbers>; }) | ...), 0);
-  }
-  (std::make_integer_sequence<int, 5>());
+  }(std::make_integer_sequence<int, 5>());
 }
 
 }  // namespace

@@ -77,7 +77,7 @@ void PeerAccounts::Subtract(Account* account, Amount less) {
 
 // Evicts sockets until there is room for `more` of one kind, bytes or requests, or until `account`
 // itself has been evicted.
-void PeerAccounts::MakeRoomLocked(Account* account, Amount more, uint64_t Amount::*kind,
+void PeerAccounts::MakeRoomLocked(Account* account, Amount more, uint64_t Amount::* kind,
                                   uint64_t limit) {
   if (more.*kind == 0) return;
   const auto share = [&](const Account* one) {

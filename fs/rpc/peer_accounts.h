@@ -76,7 +76,7 @@ class PeerAccounts {
  private:
   bool Add(Account* account, Amount more);
   void Subtract(Account* account, Amount less);
-  void MakeRoomLocked(Account* account, Amount more, uint64_t Amount::*kind, uint64_t limit);
+  void MakeRoomLocked(Account* account, Amount more, uint64_t Amount::* kind, uint64_t limit);
   void EvictLocked(Account* account);
   void ReleaseLocked(Account* account);
 

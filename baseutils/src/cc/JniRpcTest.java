@@ -88,9 +88,9 @@ public class JniRpcTest {
     long ip = call.peerIpPort >>> 32;
     String credentials = "";
     if (call.credsArray != null) credentials = ", with credentials";
-    return call.programId + "." + call.procedureId + credentials
-        + ", for others " + call.allowsImpersonation + ", local " + call.isLocal + ", peer "
-        + (ip >> 24) + "." + (ip >> 16 & 255) + "." + (ip >> 8 & 255) + "." + (ip & 255);
+    return call.programId + "." + call.procedureId + credentials + ", for others "
+        + call.allowsImpersonation + ", local " + call.isLocal + ", peer " + (ip >> 24) + "."
+        + (ip >> 16 & 255) + "." + (ip >> 8 & 255) + "." + (ip & 255);
   }
 
   private static void bindsToPeers() {
@@ -104,8 +104,8 @@ public class JniRpcTest {
     same = RpcNative.createBindingForIps2(ips, 5660, null, SERVER_KEY, TELL_PEERS_APART);
     Check.equal("the same flags", apart, same);
     long port7 = RpcNative.createBindingForIpsWithSrcPort(ips, 5660, 7, null, SERVER_KEY);
-    long both = RpcNative.createBindingForIpsWithSrcPort2(
-        ips, 5660, 7, null, SERVER_KEY, TELL_PEERS_APART);
+    long both =
+        RpcNative.createBindingForIpsWithSrcPort2(ips, 5660, 7, null, SERVER_KEY, TELL_PEERS_APART);
     long count = LongStream.of(binding, apart, port7, both).distinct().count();
     Check.equal("bindings by flags and source ports", 4L, count);
     Check.equal("nobody's", 0L, RpcNative.createBindingForIps(new int[0], 5660, null, SERVER_KEY));

@@ -36,9 +36,10 @@ class LogAfterwards {
 };
 
 // The parts of an IPv4 address in host byte order, as arguments for "%d.%d.%d.%d".
-#define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip)&255
+#define IP_ARGS(ip) static_cast<int>((ip) >> 24), (ip) >> 16 & 255, (ip) >> 8 & 255, (ip) & 255
 // The parts of an address and a port, from the number that RpcBinding::GetPeer answers, as
 // arguments for "%d.%d.%d.%d:%d".
-#define PEER_ARGS(peer) IP_ARGS(static_cast<uint32_t>((peer) >> 32)), static_cast<int>((peer)&65535)
+#define PEER_ARGS(peer) \
+  IP_ARGS(static_cast<uint32_t>((peer) >> 32)), static_cast<int>((peer) & 65535)
 
 }  // namespace vorl::fs

@@ -175,7 +175,9 @@ TEST_F(TraceBuffer, GoesOnInItsFileWhenThatCannotBeMoved) {
   for (const char* suffix : {".1", ".2", ".3", ".4"}) {
     std::filesystem::create_directories(log.path() + suffix + "/in the way");
   }
-  { std::ofstream(log.path()) << std::string(1 << 20, '\n'); }
+  {
+    std::ofstream(log.path()) << std::string(1 << 20, '\n');
+  }
   Start(GTraceSingleThread::Immediate, 4096, 5);
   CaptureStderr();
   Numbers(1, 1);
@@ -197,8 +199,12 @@ TEST_F(TraceBuffer, SharesTheSizeOfItsLogAmongTheFiles) {
     SCOPED_TRACE(c.maxLogSize);
     const std::string last = log.path() + "." + std::to_string(c.files - 1);
     const std::string lastButOne = log.path() + "." + std::to_string(c.files - 2);
-    { std::ofstream(log.path()) << "first"; }
-    { std::ofstream(lastButOne) << "older"; }
+    {
+      std::ofstream(log.path()) << "first";
+    }
+    {
+      std::ofstream(lastButOne) << "older";
+    }
     const uint64_t size = uint64_t{c.sizeOfEach} << 20;
     std::filesystem::resize_file(log.path(), size - 1);
     Start(GTraceSingleThread::Immediate, 4096, c.maxLogSize);
@@ -214,7 +220,9 @@ TEST_F(TraceBuffer, SharesTheSizeOfItsLogAmongTheFiles) {
 }
 
 TEST_F(TraceBuffer, GoesOnOnStandardErrorWhenThereIsNoFileToBeHad) {
-  { std::ofstream(log.path()) << std::string(1 << 20, '\n'); }
+  {
+    std::ofstream(log.path()) << std::string(1 << 20, '\n');
+  }
   Start(GTraceSingleThread::Immediate, 4096, 5);
   std::filesystem::remove_all(std::filesystem::path(log.path()).parent_path());
   CaptureStderr();

@@ -93,8 +93,7 @@ void EncodeTokens(std::span<const Token> tokens, std::string* stream) {
     if (token.type == kRowColDeleteExact) return out->PutDeleteExact();
     return out->PutBinary(token.cell.value.data(), token.cell.value.size());
   };
-  Encode(
-      tokens, [](const Token& token) -> const Cell& { return token.cell; }, put, stream);
+  Encode(tokens, [](const Token& token) -> const Cell& { return token.cell; }, put, stream);
 }
 
 // Cuts a stream into writes that are merged one after the other. In each write, a column has either
@@ -162,8 +161,7 @@ void EncodeCells(std::span<const Cell> cells, std::string* stream) {
   const auto put = [](const Cell& cell, RowColEncoder* out) {
     out->PutBinary(cell.value.data(), cell.value.size());
   };
-  Encode(
-      cells, [](const Cell& cell) -> const Cell& { return cell; }, put, stream);
+  Encode(cells, [](const Cell& cell) -> const Cell& { return cell; }, put, stream);
 }
 
 std::string FamilyDelete(int64_t upTo) {

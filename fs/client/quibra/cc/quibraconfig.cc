@@ -21,7 +21,7 @@ struct ConfigKey {
                AutoResetOffset Config::*>
       member;
   int32_t least = 0, most = INT32_MAX;  // the limits of a 32-bit value
-  bool Config::*isSet = nullptr;        // becomes true when the value is set
+  bool Config::* isSet = nullptr;       // becomes true when the value is set
   bool printed = true;
 };
 

@@ -224,17 +224,9 @@ TEST(DecodePartialJsonDocFromBuffer, RefusesReadsThatDontFit) {
       {"no header", {with([](auto* r) { r->rowIdxHdr = nullptr; })}, EINVAL},
       {"no entry", {with([](auto* r) { r->startRIE = nullptr; })}, EINVAL},
       {"no stamps for a level", {with([&](auto* r) { r->startRIE = &kNoStamps; })}, EINVAL},
-      {"the key of another level",
-       {with([](auto* r) {
-         r->startKey = {"a\0b\0c", 5};
-       })},
-       EINVAL},
+      {"the key of another level", {with([](auto* r) { r->startKey = {"a\0b\0c", 5}; })}, EINVAL},
       {"compressed", {{.buf = StringRef(compressed), .rowIdxHdr = &index.rowIdxHeader}}, EINVAL},
-      {"a damaged field",
-       {with([](auto* r) {
-         r->buf = {"\x1f\0\0\0\0\0\0", 7};
-       })},
-       EINVAL},
+      {"a damaged field", {with([](auto* r) { r->buf = {"\x1f\0\0\0\0\0\0", 7}; })}, EINVAL},
       {"nothing", {with([](auto* r) { r->buf = {}; })}, 0},
   };
   for (const auto& c : kCases) {

@@ -17,8 +17,8 @@ constexpr int Any = -1;
 struct Counted {
   int program;
   int procedure;
-  StatsCounter ClientStats::*inProgress;
-  StatsCounter ClientStats::*completed;
+  StatsCounter ClientStats::* inProgress;
+  StatsCounter ClientStats::* completed;
 };
 
 #define COUNTERS(kind) &ClientStats::kind##rpcsinprogress, &ClientStats::kind##rpcscompleted

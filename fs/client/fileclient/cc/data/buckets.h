@@ -11,7 +11,7 @@ namespace vorl::fs {
 //
 // A thread that changes the table holds a mutex of the table's owner, and may then search without
 // another lock. All other threads search under LockOf(bucket), so they rarely wait for each other.
-template <class T, T* T::*Next, size_t Count>
+template <class T, T* T::* Next, size_t Count>
 class Buckets {
  public:
   std::mutex& LockOf(size_t bucket) const { return stripes_[bucket % stripes_.size()].mtx; }

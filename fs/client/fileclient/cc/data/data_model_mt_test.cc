@@ -161,7 +161,7 @@ class Model : public SecureFiles {
     }
     Raise(file, &File::size, offset + length);
   }
-  static uint64_t Raise(File* file, uint64_t File::*size, uint64_t to) {
+  static uint64_t Raise(File* file, uint64_t File::* size, uint64_t to) {
     const std::lock_guard lock(file->mtx);
     return file->*size = std::max(file->*size, to);
   }

@@ -249,7 +249,7 @@ TEST_F(FuseTest, BadArgumentsAreRefusedInEachFunctionsWay) {
   };
 #define ANSWERS(result, error, ...)                                     \
   Case {                                                                \
-#__VA_ARGS__, [&] { return (int64_t)(__VA_ARGS__); }, result, error \
+    #__VA_ARGS__, [&] { return (int64_t)(__VA_ARGS__); }, result, error \
   }
 #define MINUS_ONE(...) ANSWERS(-1, EINVAL, __VA_ARGS__)
 #define CODE(...) ANSWERS(EINVAL, EINVAL, __VA_ARGS__)

@@ -114,9 +114,8 @@ int getxattr_ll(hdfsFS fs, const FuseFid* fid, const char* name, char** value, i
 int setxattr_ll(hdfsFS fs, const FuseFid* fid, const char* name, const char* value, size_t size) {
   const Need given = {fid && name && value, "setxattr failed for NULL fid/name/value"};
   return Quiet([&] {
-    return ByFid(fs, {given, size <= INT_MAX}, [&](ClusterClient* client) {
-      return Set(client, fid, name, {value, size});
-    });
+    return ByFid(fs, {given, size <= INT_MAX},
+                 [&](ClusterClient* client) { return Set(client, fid, name, {value, size}); });
   });
 }
 

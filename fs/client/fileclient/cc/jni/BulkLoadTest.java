@@ -57,7 +57,7 @@ public class BulkLoadTest {
     ClientInitParams options = new ClientInitParams();
     options.resolveUserAtServer = true;
     try (Standin standin = new Standin("--secure", "--json-table", "/documents");
-         Client c = new Client(options)) {
+        Client c = new Client(options)) {
       cluster = standin;
       client = c;
       puts(true);
@@ -361,7 +361,7 @@ public class BulkLoadTest {
 
   static void aRemovedTableEndsItsLoad() {
     try (Table table = Table.create(client, "/removed", 1, "b");
-         Table other = Table.create(client, "/other", 1); Client remover = new Client()) {
+        Table other = Table.create(client, "/other", 1); Client remover = new Client()) {
       Load load = new Load(table);
       equal("a row", 0, load.append(put("a")));
       equal("remove", 0, remover.vorl.remove(remover.handle, "/removed", false, false, null, null));

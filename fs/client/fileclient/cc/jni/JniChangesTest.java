@@ -64,7 +64,7 @@ public class JniChangesTest {
         long file = byFid
             ? vorl.createFid2(client, tree.fid(dir), c.leaf, 0, 0644, 0, c.overwrite, error, null)
             : vorl.create(client, dir + "/" + c.leaf, 0, 0644, true, c.append, c.overwrite,
-                (short) 1, 0, false, error, null);
+                  (short) 1, 0, false, error, null);
         equal(what + "a handle", c.handle, file != 0);
         equal(what + "error", byFid && c.handle ? 0 : c.error, error.error);
         if (file != 0) tree.close(file);

@@ -20,7 +20,7 @@ public class JniCloseTest {
 
   public static void main(String[] arguments) throws Exception {
     try (Standin standin = new Standin("--table", "/t:f"); Client client = new Client();
-         Table open = new Table(client, "/t")) {
+        Table open = new Table(client, "/t")) {
       cluster = standin;
       reader = client;
       table = open;
@@ -131,13 +131,13 @@ public class JniCloseTest {
     ReentrantLock lock = new ReentrantLock();
     CompletableFuture<Integer> status = new CompletableFuture<>();
     VorlPut[] puts = {new Puts(ASYNC_PUT, "last")
-                          .cell(1, "q", "v")
-                          .done(put -> {
-                            lock.lock();
-                            status.complete(put.status);
-                            lock.unlock();
-                          })
-                          .build()};
+            .cell(1, "q", "v")
+            .done(put -> {
+              lock.lock();
+              status.complete(put.status);
+              lock.unlock();
+            })
+            .build()};
     CompletableFuture<Integer> last = CompletableFuture.supplyAsync(() -> {
       lock.lock();
       int err =
@@ -165,13 +165,13 @@ public class JniCloseTest {
         threads.add(CompletableFuture.runAsync(() -> {
           for (int i = 0, err = 0; err == 0; i++) {
             err = own.buffer(new Puts(ASYNC_PUT, name + i % 100)
-                                 .cell(1, "q", "v")
-                                 .done(put -> {
-                                   VorlTableTools.GetRPC(own.client, own.handle,
-                                       new Object[] {Table.getOf(name)}, false, false, null);
-                                   for (; put != null; put = put.next) calledBack.incrementAndGet();
-                                 })
-                                 .build());
+                    .cell(1, "q", "v")
+                    .done(put -> {
+                      VorlTableTools.GetRPC(own.client, own.handle,
+                          new Object[] {Table.getOf(name)}, false, false, null);
+                      for (; put != null; put = put.next) calledBack.incrementAndGet();
+                    })
+                    .build());
             if (err == 0) taken.incrementAndGet();
             closed.vorl.getattr(closed.handle, "/file", false, null, null, null);
             if (err != 0) equal("the end of " + name, 22, err);

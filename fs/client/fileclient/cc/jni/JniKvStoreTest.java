@@ -84,8 +84,7 @@ public class JniKvStoreTest {
              new Case("/letters", "", "", 5, "ABCDE"), new Case("/letters", "c", "h", 0, "CDEFGH"),
              new Case(byFid, "i", null, -1, "I"))) {
       equal(c.toString(), c.values,
-          values(
-              Proto
+          values(Proto
                   .parse(vorl.scanKV(client, c.path, key(c.start), key(c.end), c.most, false, null))
                   .messages(1)));
     }

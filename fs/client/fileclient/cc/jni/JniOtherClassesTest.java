@@ -10,7 +10,9 @@ import com.vorl.testing.Standin;
  * testing/java/.
  */
 public class JniOtherClassesTest {
-  static class Sparse { int before, error, behind; }
+  static class Sparse {
+    int before, error, behind;
+  }
 
   static class Shifted {
     long padding;
@@ -18,7 +20,9 @@ public class JniOtherClassesTest {
     int error;
   }
 
-  static class Unfit { long error = 5; }
+  static class Unfit {
+    long error = 5;
+  }
 
   static class Nameless {}
 

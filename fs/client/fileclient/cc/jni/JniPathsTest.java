@@ -20,7 +20,7 @@ public class JniPathsTest {
   public static void main(String[] arguments) throws Exception {
     bearNothing(0);
     try (Standin standin = new Standin("--servers", "1", "--other", "far");
-         Client open = new Client()) {
+        Client open = new Client()) {
       cluster = standin;
       client = open.handle;
       tree = new Tree(client);

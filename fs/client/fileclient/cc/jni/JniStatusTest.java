@@ -23,7 +23,7 @@ public class JniStatusTest {
 
   public static void main(String[] arguments) throws Exception {
     try (Standin standin = new Standin("--servers", "2", "--table", "/table:f");
-         Client open = new Client()) {
+        Client open = new Client()) {
       cluster = standin;
       client = open.handle;
       tree = new Tree(client);
@@ -168,7 +168,7 @@ public class JniStatusTest {
 
     List<String> paged = new ArrayList<>();
     for (long cookie = 0; paged.size() < expected.size();
-         cookie = entries[entries.length - 1].cookie) {
+        cookie = entries[entries.length - 1].cookie) {
       entries = vorl.readdirlite(client, "/big", 0, 0, 0, 400, cookie, false, null, null, null);
       equal("a page", Math.min(400, expected.size() - paged.size()), entries.length);
       paged.addAll(paths(entries));

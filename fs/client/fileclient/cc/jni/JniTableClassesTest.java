@@ -20,7 +20,7 @@ public class JniTableClassesTest {
 
   public static void main(String[] arguments) throws Exception {
     try (Standin cluster = new Standin("--table", "/t:f", "--json-table", "/j");
-         Client client = new Client()) {
+        Client client = new Client()) {
       long c = client.handle;
       long t = client.vorl.opentable(c, "/t", null, null),
            j = client.vorl.opentable(c, "/j", null, null);

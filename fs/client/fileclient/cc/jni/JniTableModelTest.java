@@ -55,7 +55,7 @@ public class JniTableModelTest {
     ClientInitParams options = new ClientInitParams();
     options.dbPutBufSize = 4096;
     try (Standin cluster = new Standin(); Client client = new Client(options);
-         Table t = Table.create(client, "/t", 1)) {
+        Table t = Table.create(client, "/t", 1)) {
       table = t;
       // In the first round no row may be lost. In the second, servers refuse some rows, and the
       // client must report that.
@@ -81,8 +81,7 @@ public class JniTableModelTest {
     Random random = new Random(SEED + (refuses ? 1000 : 0));
     try {
       for (int i = 0;
-           i < (FAULTS + (refuses ? 1 : 0)) / 2 && workers.stream().noneMatch(Future::isDone);
-           i++) {
+          i < (FAULTS + (refuses ? 1 : 0)) / 2 && workers.stream().noneMatch(Future::isDone); i++) {
         fault(cluster, random, refuses && i % 2 == 0 ? -1 : random.nextInt(5),
             i + (refuses ? "b" : "a"));
         int goal = batches.get() + 2 * THREADS;

@@ -45,7 +45,7 @@ public class JniTablePutsTest {
     ClientInitParams options = new ClientInitParams();
     options.dbPutThresholdSec = 3600;
     try (Standin standin = new Standin("--servers", "1", "--json-table", "/j");
-         Client opened = new Client(options); Table t = Table.create(opened, "/t", 2)) {
+        Client opened = new Client(options); Table t = Table.create(opened, "/t", 2)) {
       cluster = standin;
       client = opened;
       table = t;
@@ -94,9 +94,9 @@ public class JniTablePutsTest {
              new Case("columns out of order", puts,
                  p
                  -> p.cell(2, "z", 1, "z")
-                        .cell(2, "\u00e4", 1, "u")
-                        .cell(2, "", 1, "e")
-                        .cell(2, "d", 1, ""),
+                     .cell(2, "\u00e4", 1, "u")
+                     .cell(2, "", 1, "e")
+                     .cell(2, "d", 1, ""),
                  "1:a@3=a3 1:a@2=a2 1:a@1=a1 1:b@2=b2 2:@1=e 2:c@2=c2 2:d@1= 2:z@1=z 2:\u00e4@1=u"),
              new Case("a column named twice", puts,
                  p
@@ -105,10 +105,10 @@ public class JniTablePutsTest {
              new Case("a further version", puts,
                  p
                  -> p.cell(2, "e", 2, "new")
-                        .cell(2, "other", 1, "old")
-                        .with(k -> k.firstCell = false)
-                        .cell(2, "d", 1, "d")
-                        .with(k -> k.lastCell = false),
+                     .cell(2, "other", 1, "old")
+                     .with(k -> k.firstCell = false)
+                     .cell(2, "d", 1, "d")
+                     .with(k -> k.lastCell = false),
                  all + " 2:d@1=d 2:e@2=new 2:e@1=old"),
              new Case("one timestamp twice", puts,
                  p
@@ -142,12 +142,12 @@ public class JniTablePutsTest {
         String key = c.what + " " + type;
         equal(key, 0,
             table.write(new Puts(SYNC_PUT, key)
-                            .cell(1, "a", 3, "a3")
-                            .cell(1, "a", 2, "a2")
-                            .cell(1, "a", 1, "a1")
-                            .cell(1, "b", 2, "b2")
-                            .cell(2, "c", 2, "c2")
-                            .build()));
+                    .cell(1, "a", 3, "a3")
+                    .cell(1, "a", 2, "a2")
+                    .cell(1, "a", 1, "a1")
+                    .cell(1, "b", 2, "b2")
+                    .cell(2, "c", 2, "c2")
+                    .build()));
         Puts change = new Puts(type, key);
         c.cells.accept(change);
         VorlPut put = change.build();
@@ -251,9 +251,9 @@ public class JniTablePutsTest {
       ByteBuffer piece = ByteBuffer.wrap(document('a', 0x33333333));
       equal("put", 0,
           json.write(new Puts(SYNC_PUT, "second")
-                         .piece(7, ByteBuffer.allocate(0))
-                         .piece(1, piece)
-                         .build()));
+                  .piece(7, ByteBuffer.allocate(0))
+                  .piece(1, piece)
+                  .build()));
       equal("a piece behind an empty one", new int[] {1}, json.result("second").cfIds);
       Puts wide = new Puts(SYNC_PUT, "wide");
       for (int family = 1; family <= 300; family++) wide.piece(family, piece);
@@ -317,21 +317,21 @@ public class JniTablePutsTest {
       List<String> seen = new CopyOnWriteArrayList<>();
       equal("put", 0,
           table.write(new Puts(ASYNC_PUT, key)
-                          .cell(1, "q", "v")
-                          .done(put -> {
-                            seen.add(table.row(key).values());
-                            throw new IllegalStateException("on purpose");
-                          })
-                          .build()));
+                  .cell(1, "q", "v")
+                  .done(put -> {
+                    seen.add(table.row(key).values());
+                    throw new IllegalStateException("on purpose");
+                  })
+                  .build()));
       equal("what a callback reads", List.of("1:q=v"), seen);
     }
     Table own = Table.create(client, "/closed", 1);
     AtomicInteger closed = new AtomicInteger(-1);
     equal("a put whose callback closes its table", 0,
         own.write(new Puts(ASYNC_PUT, "k")
-                      .cell(1, "q", "v")
-                      .done(put -> closed.set(VorlClient.closeFile(own.client, own.handle)))
-                      .build()));
+                .cell(1, "q", "v")
+                .done(put -> closed.set(VorlClient.closeFile(own.client, own.handle)))
+                .build()));
     equal("that close", 0, closed.get());
   }
 

@@ -43,7 +43,7 @@ public class JniTableReadsTest {
 
   public static void main(String[] arguments) throws Exception {
     try (Standin standin = new Standin("--servers", "1", "--secure", "--json-table", "/j");
-         Client opened = new Client(); Table t = Table.create(opened, "/t", 20, key(30000))) {
+        Client opened = new Client(); Table t = Table.create(opened, "/t", 20, key(30000))) {
       cluster = standin;
       client = opened;
       table = t;

@@ -110,8 +110,8 @@ public class JniTableRefusalsTest {
     ClientInitParams options = new ClientInitParams();
     options.dbPutThresholdSec = 3600;
     try (Standin standin = new Standin("--servers", "1", "--table", "/t:f,g", "--json-table", "/j");
-         Client opened = new Client(options); Table t = new Table(opened, "/t");
-         Table j = new Table(opened, "/j")) {
+        Client opened = new Client(options); Table t = new Table(opened, "/t");
+        Table j = new Table(opened, "/j")) {
       cluster = standin;
       client = opened;
       cells = t;

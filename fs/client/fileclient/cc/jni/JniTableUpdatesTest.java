@@ -36,8 +36,8 @@ public class JniTableUpdatesTest {
 
   public static void main(String[] arguments) throws Exception {
     try (Standin standin = new Standin("--table", "/t:f,g", "--json-table", "/j");
-         Client client = new Client(); Table cells = new Table(client, "/t");
-         Table documents = new Table(client, "/j")) {
+        Client client = new Client(); Table cells = new Table(client, "/t");
+        Table documents = new Table(client, "/j")) {
       cluster = standin;
       table = cells;
       json = documents;

@@ -36,7 +36,7 @@ public class VirtualThreadsFullHeapTest {
     System.setProperty("jdk.virtualThreadScheduler.maxPoolSize", "1");
     try (Standin standin =
              new Standin("--secure", "--servers", "1", "--json-table", "/t", "--stream", "/s:1");
-         Client open = new Client()) {
+        Client open = new Client()) {
       cluster = standin;
       client = open.handle;
       new Tree(client).link("/link", "/to");

@@ -38,8 +38,7 @@ class Session {
     if (Draw(2)) {
       End(client_, this);
     } else {
-      hb_client_flush(
-          client_, [](int32_t, void* client, void* self) { End(client, self); }, this);
+      hb_client_flush(client_, [](int32_t, void* client, void* self) { End(client, self); }, this);
     }
     ended_.Take();
     for (const Call& call : calls_) EXPECT_EQ(call.answers, 1) << call.key;

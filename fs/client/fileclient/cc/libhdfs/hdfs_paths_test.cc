@@ -22,10 +22,7 @@ namespace {
 using path_calls::List;
 using testing::ElementsAre;
 
-#define ROW(call, code)                     \
-  {                                         \
-#call, [&] { return Code(call); }, code \
-  }
+#define ROW(call, code) {#call, [&] { return Code(call); }, code}
 
 TEST_F(Paths, BadArgumentsAndMissingPaths) {
   files_.MakeFile(Path("f"), "bytes");

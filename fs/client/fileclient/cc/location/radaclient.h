@@ -100,8 +100,7 @@ class RadaClient : public std::enable_shared_from_this<RadaClient> {
   template <class Reply>
   int MakeRADARpcCall(const RadaPolicy& policy, const google::protobuf::MessageLite& request,
                       Reply* reply, const std::function<void(const RadaAttempt&)>& attempted = {}) {
-    return Call(
-        policy, request, reply, [reply] { return reply->status(); }, attempted);
+    return Call(policy, request, reply, [reply] { return reply->status(); }, attempted);
   }
 
   // Takes over the servers that a reply lists, if any. `answered` is the server that has sent the

@@ -170,8 +170,7 @@ TEST_F(Changes, AScanKeepsItsBoundsAndAFullPageIsNoFailure) {
   first = last;
   first.set_intkey(2);
   last.set_intkey(4);
-  Forge<KvstoreScanResponse>(
-      KvstoreScanProc, [](auto* reply) { reply->set_status(ENOSPC); }, 2);
+  Forge<KvstoreScanResponse>(KvstoreScanProc, [](auto* reply) { reply->set_status(ENOSPC); }, 2);
   KvList list;
   EXPECT_EQ(client_->ScanKV(&kv, "kv", &first, &last, 0, false, &list), 0);
   EXPECT_EQ(list.entries_size(), 3);

@@ -26,8 +26,7 @@ class Repeats : public ClientTest {
 
   // The server does what it is asked, or refuses it with `status`. Then `others` does what other
   // clients would do, and then the connection breaks before the reply.
-  static Fault Unheard(
-      std::function<void()> others = [] {}, int status = 0) {
+  static Fault Unheard(std::function<void()> others = [] {}, int status = 0) {
     return {.status = status,
             .forge = [others](standin::Frame&) { others(); },
             .loseReply = true,

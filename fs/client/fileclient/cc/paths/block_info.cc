@@ -149,7 +149,7 @@ void freeHosts(char*** blockHosts) {
   }
   for (char*** list = blockHosts; *list; ++list) {
     for (char** host = *list; *host; ++host) free(*host);
-    delete[] * list;
+    delete[] *list;
   }
   delete[] blockHosts;
 }

@@ -47,8 +47,7 @@ class KeyHolders {
   // Makes `holder` the buffer of each of these keys. `keys` has size() and operator[]. Calls
   // `before` with each other buffer that had one of the keys until now.
   template <class Keys, class Before = void (*)(DbClntPutBuffer*)>
-  void Enter(
-      const Keys& keys, DbClntPutBuffer* holder, Before before = [](DbClntPutBuffer*) {}) {
+  void Enter(const Keys& keys, DbClntPutBuffer* holder, Before before = [](DbClntPutBuffer*) {}) {
     ForEachPlace(keys, [&](size_t place, uint64_t key) {
       Slot& slot = slots_[place];
       if (slot.holder && slot.holder != holder) before(slot.holder);

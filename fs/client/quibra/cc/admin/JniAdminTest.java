@@ -114,7 +114,7 @@ public final class JniAdminTest {
     ClientInitParams options = new ClientInitParams();
     options.uidCacheTimeoutSeconds = USERS_ARE_KEPT;
     try (Standin cluster = new Standin("--secure", "--servers", "1", "--stream", "/s:3");
-         Client first = new Client(options)) {
+        Client first = new Client(options)) {
       long handle = admin.OpenAdmin(null);
       topics(handle);
       statistics(cluster, handle);

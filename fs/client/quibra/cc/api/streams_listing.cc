@@ -46,7 +46,7 @@ Entry* EntryOf(streams_assign_list_t list, int32_t index) {
   return Refuses(!isThere, BadIndex) ? nullptr : entries[index].get();
 }
 
-int GetText(streams_assign_list_t list, int32_t index, std::string AssignInfo::*field,
+int GetText(streams_assign_list_t list, int32_t index, std::string AssignInfo::* field,
             const char* noText, char** text, uint32_t* size) {
   if (IsNull(list, NoList) || IsNull(text, noText) || IsNull(size, NoSize)) return EINVAL;
   Entry* const entry = EntryOf(list, index);

@@ -73,8 +73,7 @@ uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
   claimWaiters_.push_back(&waiter);
   hasWaiters_ = true;
   // The patience is that of GrantFirstLocked().
-  uncalled_.AwaitRoom(
-      lock, waiter.cv, [&] { return GrantLocked(), waiter.granted; }, UINT64_MAX);
+  uncalled_.AwaitRoom(lock, waiter.cv, [&] { return GrantLocked(), waiter.granted; }, UINT64_MAX);
   return want;
 }
 

@@ -120,7 +120,7 @@ ProducerJavaData::ProducerJavaData(JNIEnv* env, jobject jproducer, jlong produce
     : jproducer_(env, jproducer),
       producerId_(producerId),
       jctxArray_(env, arrays.ctxs),
-      topicKeyValue_(new (std::nothrow) char[arrays.topicKeyValueSz]),
+      topicKeyValue_(new(std::nothrow) char[arrays.topicKeyValueSz]),
       refCount_(arrays.numrecords) {}
 
 int ProducerJavaData::Make(JNIEnv* env, jobject jproducer, jlong producerId, const Arrays& arrays,

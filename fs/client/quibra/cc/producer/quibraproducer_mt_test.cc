@@ -394,16 +394,8 @@ TEST_F(Producer, FailsWhatWaitsForATopicThatIsNoMore) {
     int partitions;
   } cases[] = {
       {"deleted", [&] { streams_.DeleteTopic(fid_, "t"); }, 1},
-      {"made anew",
-       [&] {
-         streams_.PutTopic(fid_, "t", {2, 9, false, {0, 1, 2}});
-       },
-       3},
-      {"renumbered",
-       [&] {
-         streams_.PutTopic(fid_, "t", {1, 9, false, {5, 6}});
-       },
-       2},
+      {"made anew", [&] { streams_.PutTopic(fid_, "t", {2, 9, false, {0, 1, 2}}); }, 3},
+      {"renumbered", [&] { streams_.PutTopic(fid_, "t", {1, 9, false, {5, 6}}); }, 2},
       {"without a record", [&] { tables_.Delete(fid_, "\3Tt"); }, 1},
       {"in another stream", [&] { MakeStreamAnew(), streams_.AddTopic(fid_, "t", 4); }, 4},
   };

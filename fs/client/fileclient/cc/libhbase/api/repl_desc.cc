@@ -26,14 +26,14 @@ Descriptor* ToSet(vdb_repl_desc_t handle) {
 }
 
 template <class Field, class Value>
-int32_t Set(vdb_repl_desc_t handle, Field Param::*field, Value value) {
+int32_t Set(vdb_repl_desc_t handle, Field Param::* field, Value value) {
   Descriptor* const descriptor = ToSet(handle);
   if (!descriptor) return EINVAL;
   descriptor->param.*field = value;
   return 0;
 }
 
-int32_t SetPath(vdb_repl_desc_t handle, const char* Param::*field, const char* path,
+int32_t SetPath(vdb_repl_desc_t handle, const char* Param::* field, const char* path,
                 const char* what) {
   return ToSet(handle) && !IsNull(path, what) ? Set(handle, field, path) : EINVAL;
 }
@@ -67,7 +67,7 @@ bool LacksAsUpstream(const Descriptor& descriptor, const char* what) {
   return descriptor.tdc.of.uflag;
 }
 
-int32_t GetOption(vdb_repl_desc_t handle, bool* out, std::optional<bool> Param::*own,
+int32_t GetOption(vdb_repl_desc_t handle, bool* out, std::optional<bool> Param::* own,
                   bool (TableReplicaDesc::*listed)() const, const char* what) {
   const Descriptor* const descriptor = ToRead(handle, out);
   if (!descriptor || LacksAsUpstream(*descriptor, what)) return EINVAL;

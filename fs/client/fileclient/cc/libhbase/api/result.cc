@@ -20,7 +20,7 @@ VoduZOResultHandle* ResultOf(vdb_result_t handle) {
 }
 
 template <class Byte>
-int32_t GetBytes(vdb_result_t handle, std::string_view VorlCResult::*field, const Byte** bytes,
+int32_t GetBytes(vdb_result_t handle, std::string_view VorlCResult::* field, const Byte** bytes,
                  const char* ofBytes, size_t* length, const char* ofLength) {
   auto* const row = ResultOf(handle);
   if (!row || IsNull(bytes, ofBytes) || IsNull(length, ofLength)) return EINVAL;

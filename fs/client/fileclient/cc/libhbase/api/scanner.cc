@@ -23,14 +23,14 @@ bool HasStarted(const VoduZOScanHandle* scanner) {
 }
 
 template <class Field>
-int32_t SetBytes(VoduZOScanHandle* scanner, Field VorlCScan::*field, const void* bytes,
+int32_t SetBytes(VoduZOScanHandle* scanner, Field VorlCScan::* field, const void* bytes,
                  size_t length, const char* what, const char* lengthOf = nullptr) {
   if (!scanner || IsEmpty(bytes, length, what, lengthOf) || HasStarted(scanner)) return EINVAL;
   scanner->vorlScan.*field = Field(Bytes(bytes, length));
   return 0;
 }
 
-int32_t SetBound(vdb_scanner_t handle, Part part, StringRef VorlCScan::*field, const byte_t* row,
+int32_t SetBound(vdb_scanner_t handle, Part part, StringRef VorlCScan::* field, const byte_t* row,
                  size_t length, const char* what) {
   VoduZOScanHandle* const scanner = ScannerOf(handle);
   // An empty key is refused, too, but the scan may still be sent: the program may want no bound.
