@@ -15,12 +15,14 @@ void OpenPuts::NoteSent() {
   const std::lock_guard<std::mutex> hold(next_);
   // Callbacks that wait for a lock are overdue after OverdueMillis. Then the pool starts others,
   // and a few return. If sends waited that long, only a few would go on each second.
-  const uint64_t end = clock.SteadyMillis() + WorkerPool::OverdueMillis / 2;
-  hasCalledBack_ = false;
-  while (numLetIn_ <= 0) {
+  constexpr uint64_t MostMillis = WorkerPool::OverdueMillis / 2;
+  for (const uint64_t start = clock.SteadyMillis(); numLetIn_ <= 0;) {
     clock.SleepFor(1);
-    // If callbacks put as many rows as they are called for, they return, but let nobody in.
-    if (clock.SteadyMillis() >= end) numLetIn_ = hasCalledBack_ ? MostKept : LetInAtOnce;
+    const uint64_t millis = clock.SteadyMillis() - start;
+    // If callbacks put as many rows as they are called for, they return, but let nobody in. Only
+    // the later ones count, for some may return before all stop.
+    if (millis < MostMillis / 2) hasCalledBack_ = false;
+    if (millis >= MostMillis) numLetIn_ = hasCalledBack_ ? MostKept : LetInAtOnce;
   }
   --numLetIn_;
 }

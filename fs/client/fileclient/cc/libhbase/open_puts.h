@@ -8,7 +8,8 @@
 namespace vorl::fs {
 
 // The limit of the process's puts and deletes that are stored, but haven't called back. They take
-// memory. So while far too many callbacks are due, each one that returns lets in one send.
+// memory. So while far too many callbacks are due, each one that returns lets in one send. If it
+// has put a row itself, that was this send.
 //
 // But the waiting thread may hold a lock that the callbacks need. So if none returns for a while,
 // thousands of sends are let in.
@@ -37,7 +38,7 @@ class OpenPuts {
   WorkerPool& callbacks_;
   std::mutex next_;                         // held by the waiting thread that is let in next
   std::atomic<int> numLetIn_{0};            // sends that needn't wait
-  std::atomic<bool> hasCalledBack_{false};  // since that thread has begun to wait
+  std::atomic<bool> hasCalledBack_{false};  // while that thread was waiting
 };
 
 }  // namespace vorl::fs

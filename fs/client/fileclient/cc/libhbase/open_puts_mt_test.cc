@@ -58,6 +58,17 @@ TEST_F(OpenPutsTest, GoOnIfNoCallbackReturns) {
   EXPECT_EQ(500u, Send(1));
 }
 
+TEST_F(OpenPutsTest, GoOnIfCallbacksStopBeforeTheyLetSendsIn) {
+  BackgroundThread worker;
+  ASSERT_EQ(0, StartBackgroundThread([&] { EXPECT_EQ(0u, Send(100)); }, &worker));
+  worker.join();
+  int millis = 0;
+  clock_.meanwhile_ = [&] {
+    if (++millis <= 100) puts_.NoteCalledBack();
+  };
+  EXPECT_EQ(500u, Send(OpenPuts::LetInAtOnce));
+}
+
 TEST_F(OpenPutsTest, WaitAlsoAfterManyQuickCallbacks) {
   for (int i = 0; i < OpenPuts::MostDue; ++i) puts_.NoteCalledBack();
   EXPECT_EQ(500u, Send(OpenPuts::LetInAtOnce));
