@@ -198,14 +198,14 @@ TEST_P(ProducerWaits, EndThoughNoCallbackReturns) {
 
 // Such a sender may have a lot to send before it gives the lock back.
 TEST_P(ProducerWaits, EndSoonThoughNoCallbackReturns) {
-  TestProducer producer(With("33554432"));
   Gate gate;
+  TestProducer producer(With("33554432"));
   auto sender = Aside([&] {
-    for (int i = 0; i < 160; ++i) producer.Send(t_, 0, std::string(1 << 16, 'v'), "", gate.Stop());
+    for (int i = 0; i < 60; ++i) producer.Send(t_, 0, std::string(1 << 16, 'v'), "", gate.Stop());
   });
   const uint64_t start = clock().SteadyMillis();
-  EXPECT_TRUE(Eventually([&] { return clock().Advance(10), IsDone(sender); }));
-  EXPECT_LT(clock().SteadyMillis() - start, 30'000u);
+  EXPECT_TRUE(Eventually([&] { return clock().Advance(1), IsDone(sender); }));
+  EXPECT_LT(clock().SteadyMillis() - start, 5000u);
   gate.open = true;
 }
 

@@ -50,7 +50,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
            "AddRecord: waiting on flushers, flushPendingSize_ %ld, totalSize_ %ld, numBatches_ %d",
            flushPendingSize_, totalSize_, batches_.size());
     uncalled_.AwaitRoom(lock, cv_, hasRoom, 8 * (ProducerRecordBatch::FullSize + record->size()),
-                        WaitSize / 2);
+                        WaitSize / 6);
   }
   if (refuses_) return false;
 
