@@ -551,7 +551,7 @@ TEST(Triggers, WritersGoOnOnceCallbacksHaveMadeRoom) {
   for (std::thread& writer : writers) writer.join();
 }
 
-// A program may do something once for all of them, like a commit.
+// A program may do something once for all rows of a call, such as a commit.
 TEST(Triggers, RowsOfABufferShareOneCall) {
   PutRig rig;
   std::vector<int> alive;  // the rows of a call are deleted after it

@@ -196,7 +196,7 @@ TEST_P(ProducerWaits, EndThoughNoCallbackReturns) {
   }
 }
 
-// Such a sender may have a lot to send before it gives the lock back.
+// A thread that holds a lock which callbacks need may send a lot before it gives the lock back.
 TEST_P(ProducerWaits, EndSoonThoughNoCallbackReturns) {
   Gate gate;
   TestProducer producer(With("33554432"));
