@@ -236,7 +236,9 @@ TEST(Flush, GoesOnWhileAnotherTabletsServerHangs) {
     }
   });
   ASSERT_TRUE(hung.WaitForDelayed(2));
-  auto put = std::async(std::launch::async, [&] { return rig.Put("z", SendAndWait); });
+  // A row with a callback is never sent by its caller, but needs a free worker.
+  auto put =
+      std::async(std::launch::async, [&] { return rig.Put("z", SendAndWait, {.type = Async}); });
   EXPECT_EQ(std::future_status::timeout, put.wait_for(AWhile));
   rig.clock().Advance(WorkerPool::OverdueMillis);
   EXPECT_EQ(std::future_status::ready, put.wait_for(60s));
