@@ -399,18 +399,27 @@ TEST_F(Programs, AnOpenFileShowsWhatAnotherHostHasChangedInItsMiddle) {
 }
 
 TEST_F(Programs, AFollowedLogDelaysNoListing) {
-  files_.MakeFile("/log");
+  const std::string names[] = {"/other", "/log"};
+  for (const std::string& name : names) files_.MakeFile(name);
   const int follower = Open("/log", O_RDONLY);
-  std::chrono::duration<double, std::milli> shortest(1000);
-  for (int i = 0; i < 100; ++i) {
-    files_.Write("/log", i, "x");  // another host does this
-    const auto start = std::chrono::steady_clock::now();
-    struct stat seen;
-    ASSERT_EQ(stat((mount_.path() + "/log").c_str(), &seen), 0);
-    shortest = std::min<decltype(shortest)>(shortest, std::chrono::steady_clock::now() - start);
-    ASSERT_EQ(seen.st_size, i + 1);
+  using Millis = std::chrono::duration<double, std::milli>;
+  Millis other(1000), log(1000);  // the shortest times
+  // For an open file, the mount asks the cluster twice. On a busy machine it may take many rounds
+  // until neither file is held up by something else.
+  const auto isDelayed = [&] { return log > 2 * other + Millis(0.7); };
+  for (int i = 0; i < 100 || (i < 1000 && isDelayed()); ++i) {
+    for (Millis* shortest : {&other, &log}) {
+      const std::string& name = names[shortest == &log];
+      files_.Write(name, i, "x");  // another host does this
+      const auto start = std::chrono::steady_clock::now();
+      struct stat seen;
+      ASSERT_EQ(stat((mount_.path() + name).c_str(), &seen), 0);
+      *shortest = std::min<Millis>(*shortest, std::chrono::steady_clock::now() - start);
+      ASSERT_EQ(seen.st_size, i + 1);
+    }
   }
-  EXPECT_LT(shortest.count(), 1) << "each file of a listing would take a millisecond";
+  EXPECT_FALSE(isDelayed()) << "each file of a listing would take a millisecond more: "
+                            << log.count() << " against " << other.count();
   close(follower);
 }
 
