@@ -399,17 +399,16 @@ TEST_F(Programs, AnOpenFileShowsWhatAnotherHostHasChangedInItsMiddle) {
 }
 
 TEST_F(Programs, AFollowedLogDelaysNoListing) {
-  const std::string names[] = {"/other", "/log"};
-  for (const std::string& name : names) files_.MakeFile(name);
-  const int follower = Open("/log", O_RDONLY);
   using Millis = std::chrono::duration<double, std::milli>;
   Millis other(1000), log(1000);  // the shortest times
+  const std::pair<std::string, Millis*> files[] = {{"/other", &other}, {"/log", &log}};
+  for (const auto& [name, shortest] : files) files_.MakeFile(name);
+  const int follower = Open("/log", O_RDONLY);
   // For an open file, the mount asks the cluster twice. On a busy machine it may take many rounds
   // until neither file is held up by something else.
   const auto isDelayed = [&] { return log > 2 * other + Millis(0.7); };
   for (int i = 0; i < 100 || (i < 1000 && isDelayed()); ++i) {
-    for (Millis* shortest : {&other, &log}) {
-      const std::string& name = names[shortest == &log];
+    for (const auto& [name, shortest] : files) {
       files_.Write(name, i, "x");  // another host does this
       const auto start = std::chrono::steady_clock::now();
       struct stat seen;
