@@ -59,6 +59,7 @@ bool VoduZOMutationHandle::CanBeEncoded() {
 void VoduZOMutationHandle::ResetForRun() {
   mutState.store(INIT_STATE, std::memory_order_relaxed);
   flushDone = false;
+  flow = nullptr;
 }
 
 std::string_view VoduZOMutationHandle::key() {
@@ -127,6 +128,7 @@ void VoduZOMutationHandle::PutOrDeleteCallBack(int status, void* handle) {
   auto* const mutation = static_cast<VoduZOMutationHandle*>(handle);
   mutation->flushErr = std::abs(status);
   mutation->flushDone = true;
+  mutation->flow = mutation->vdbClient;  // so no client waits for all callbacks of another
   VorlThreadPool::EnqueueHighPriHandle(mutation);
 }
 

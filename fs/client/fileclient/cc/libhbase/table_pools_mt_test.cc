@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/common/host/background_thread.h"
 #include "fs/common/host/unsent_data.h"
+#include "fs/common/stats.h"
 #include "fs/common/trace/trace.h"
 
 using ThreadStarter = int(pthread_t*, const pthread_attr_t*, void* (*)(void*), void*);
@@ -355,6 +356,33 @@ TEST(TablePools, APutWaitsWhileTooManyCallbacksAreDue) {
     end.count_down();
     caller.SendFlush();
     for (int i = 0; i < 3; ++i) EXPECT_EQ(caller.inbox_.Take().err, 0);
+  });
+}
+
+TEST(TablePools, NoClientWaitsForAllCallbacksOfAnother) {
+  WithSettings("fs.vorl.highpri.pool.threads=1\n", [](TableServers& servers) {
+    struct Gate final : ClientAsyncHandle {
+      void doWork() override { open.wait(); }
+      std::latch open{1};
+    };
+    servers.MakeTable("/t");
+    Caller loader("/t"), caller("/t");
+    static Gate gate;
+    VorlThreadPool::EnqueueHighPriHandle(&gate);
+    static std::atomic<uint64_t> called = 0, calledBefore = UINT64_MAX;
+    const auto count = [](int32_t, hb_client_t, hb_mutation_t, hb_result_t, void*) { ++called; };
+    const auto look = [](int32_t, hb_client_t, hb_mutation_t, hb_result_t, void*) {
+      calledBefore = called++;
+    };
+    for (int i = 0; i < 100; ++i) {
+      hb_mutation_send(loader.client_, loader.NewPut(std::to_string(i), "v", false), count,
+                       nullptr);
+    }
+    hb_mutation_send(caller.client_, caller.NewPut("r", "v", false), look, nullptr);
+    EXPECT_TRUE(Eventually([] { return called + clientStats().client.highprithrpoolsize == 101; }));
+    gate.open.count_down();
+    EXPECT_TRUE(Eventually([] { return called == 101; }));
+    EXPECT_LT(calledBefore, 10u);
   });
 }
 
