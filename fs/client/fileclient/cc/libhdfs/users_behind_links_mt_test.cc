@@ -144,7 +144,7 @@ TEST(UsersBehindLinksDeathTest, GetNoRightsBeforeTheyAreKnown) {
     world.safe.files().MakeFile("/private", "text", {.mode = 0600});
     const hdfsFS carol = clusters.Connect(world.one, "carol");
     ASSERT_TRUE(carol) << "plain clusters don't mind";
-    EXPECT_EQ(Ask(carol, world.one, "/d"), "0");
+    EXPECT_EQ(Ask(carol, world.one, "/d"), std::to_string(getuid()));
     EXPECT_EQ(Ask(carol, world.safe, "/to/safe"), "errno 13");
     EXPECT_EQ(Code(hdfsOpenFile(carol, "/to/safe/private", O_RDONLY, 0, 0, 0)), EACCES);
     EXPECT_EQ(clusters.Connect(world.safe, "carol"), nullptr);
@@ -248,13 +248,13 @@ TEST(UsersBehindLinksDeathTest, ArentTheProcessBecauseOfANumber) {
   InNewProcess([] {
     Clusters clusters;
     World& world = clusters.world;
-    world.one.location().AddUser({"dave", 0, {0}});
+    world.one.location().AddUser({"dave", getuid(), {getuid()}});
     world.safe.location().AddUser({"dave", 8003, {8003}});
     EXPECT_EQ(Ask(clusters.Connect(world.one, "dave"), world.safe, "/to/safe"), "8003");
     // The thread's own user doesn't count for the calls on a handle.
     ClusterClient::SetThreadLocalUserInfo(4711, nullptr, 0, 4711, nullptr, 0, 0);
     EXPECT_EQ(Ask(clusters.Connect(world.one, "dave"), world.safe, "/to/safe"), "8003");
-    EXPECT_EQ(Ask(clusters.first, world.safe, "/to/safe"), "0");
+    EXPECT_EQ(Ask(clusters.first, world.safe, "/to/safe"), std::to_string(getuid()));
 
     // A mount's users are known by their numbers, which are the same everywhere.
     SetFSHandleType(clusters.first, FUSE);
