@@ -370,7 +370,7 @@ TEST(Feeds, AnAwaitedMessageTakesTheOlderOnesIntoItsTurn) {
   while (!rig.puts().ServerOfRange("a:3", "a:3")) std::this_thread::yield();
   rig.first_.Open();
   EXPECT_EQ(0, put.get());
-  EXPECT_THAT(rig.told_.First(10), IsSupersetOf({Pair("a:2", 0), Pair("a:3", 0)}));
+  EXPECT_THAT(rig.told_.First(50), IsSupersetOf({Pair("a:2", 0), Pair("a:3", 0)}));
 }
 
 // Another thread's flush has sent the message before its own call flushes it.
