@@ -556,16 +556,13 @@ TEST(Triggers, WritersGoOnOnceCallbacksHaveMadeRoom) {
 // A program may do something once for all rows of a call, such as a commit.
 TEST(Triggers, RowsOfABufferShareOneCall) {
   PutRig rig;
-  std::vector<int> alive;  // the rows of a call are deleted after it
   Rows rows;
-  while (rows.size() < 1000) {
-    rows.push_back(new TestRow(std::to_string(rows.size()), {.type = Async, .done = [&](int) {
-                                                               alive.push_back(TestRow::alive);
-                                                             }}));
-  }
+  while (rows.size() < 1000)
+    rows.push_back(new TestRow(std::to_string(rows.size()), {.type = Async}));
+  const int before = TestRow::calls;
   EXPECT_EQ(0, rig.Put(rows));
   rig.Flush();
-  EXPECT_EQ(std::vector<int>(1000, 1000), alive);
+  EXPECT_EQ(before + 1, TestRow::calls);
 }
 
 // The put buffers are full, and threads wait for room. When the last answers come, all threads must

@@ -34,6 +34,7 @@ class TestRow final : public ApiCommonPut {
  public:
   static constexpr int64_t Timestamp = 7;
   static inline std::atomic<int> alive{0};
+  static inline std::atomic<int> calls{0};       // of callBack()
   static inline std::atomic<int> references{0};  // rows that were acquired and not released
 
   explicit TestRow(std::string key, RowOptions options = {})
@@ -94,6 +95,7 @@ class TestRow final : public ApiCommonPut {
     return options_.hasBriefCallBack || ApiCommonPut::hasBriefCallBack();
   }
   void callBack(int err) override {
+    ++calls;
     EXPECT_EQ(std::this_thread::get_id(), envThread_) << key_;
     for (TestRow* row = this; row;) std::exchange(row, row->next_)->Done(err);
   }
