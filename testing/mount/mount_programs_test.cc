@@ -577,10 +577,12 @@ TEST_F(Programs, AFailedWriteShowsAtClose) {
 TEST_F(Programs, AnEarlierErrorCostsNoMappedPage) {
   files_.MakeFile("/f", std::string(8192, '.'));
   const int file = Open("/f", O_RDWR);
-  const int other = Open("/f", O_WRONLY);
+  const int other = Open("/f", O_WRONLY), third = Open("/f", O_WRONLY);
   master().Inject(FileServerProgramId, FileWriteMCProc, {.status = ENOSPC});
   ASSERT_EQ(write(other, "lost", 4), 4);
   EXPECT_EQ(close(other) ? errno : 0, ENOSPC);
+  EXPECT_EQ(write(third, "?", 1) < 0 ? errno : 0, ENOSPC) << "only a mapped page is sent again";
+  close(third);
   char* const mapped =
       static_cast<char*>(mmap(0, 8192, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0));
   mapped[5000] = 'x';
