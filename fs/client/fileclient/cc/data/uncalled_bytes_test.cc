@@ -30,10 +30,9 @@ class PausesClock : public ManualClock {
 class UncalledBytesTest : public testing::Test {
  protected:
   // Waits until at most `limit` bytes count, those of `unsent_` included. Answers for how long.
-  uint64_t Await(uint64_t limit, uint64_t step = MiB) {
+  uint64_t Await(uint64_t limit) {
     const uint64_t before = clock_.SteadyMillis();
-    bytes_.AwaitRoom(
-        lock_, changed_, [&] { return unsent_ + bytes_.counted() <= limit; }, MiB, step);
+    bytes_.AwaitRoom(lock_, changed_, [&] { return unsent_ + bytes_.counted() <= limit; }, MiB);
     return clock_.SteadyMillis() - before;
   }
 
@@ -53,16 +52,6 @@ TEST_F(UncalledBytesTest, EndEachWaitThoughNoCallbackReturns) {
   const uint64_t millis = Await(MiB);
   EXPECT_GT(millis, 10000u);
   EXPECT_LT(millis, 20000u);
-}
-
-TEST_F(UncalledBytesTest, LetTheMemoryGrowMoreSlowlyInSmallSteps) {
-  bytes_.Add(MiB + 1);
-  Await(MiB, MiB / 2);
-  EXPECT_EQ(MiB / 2, bytes_.excused());
-  bytes_.Add(10 * MiB);
-  const uint64_t millis = Await(MiB, MiB / 2);
-  EXPECT_GT(millis, 1500u);
-  EXPECT_LT(millis, 2500u);
 }
 
 // If the wait failed, others in line would stay behind this thread for good.
@@ -93,6 +82,13 @@ TEST_F(UncalledBytesTest, KeepTheLimitWhileCallbacksReturn) {
   EXPECT_EQ(0u, bytes_.excused());
 }
 
+// Rows without callbacks have no bytes here. They say nothing about callbacks that are stuck.
+TEST_F(UncalledBytesTest, EndEachWaitThoughRowsWithoutCallbacksEnd) {
+  bytes_.Add(10 * MiB);
+  clock_.meanwhile_ = [&] { bytes_.Remove(0); };
+  EXPECT_LT(Await(MiB), 1000u);
+}
+
 // A few other threads may follow. But if many did, the memory would grow.
 TEST_F(UncalledBytesTest, EndEachWaitThoughCallbacksWriteAsMuchAsReturns) {
   const struct {
@@ -111,8 +107,6 @@ TEST_F(UncalledBytesTest, EndEachWaitThoughCallbacksWriteAsMuchAsReturns) {
     clock_.pauses_ = 0;
     Await(5 * MiB);
     EXPECT_EQ(one.pauses, clock_.pauses_);
-    EXPECT_LE(bytes_.counted(), 5 * MiB);
-    EXPECT_GT(unsent_ + bytes_.counted(), 4 * MiB);
   }
 }
 

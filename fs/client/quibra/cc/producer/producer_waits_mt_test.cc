@@ -14,6 +14,8 @@ namespace vorl::fs {
 namespace {
 
 const std::string Full(QuibraSendBuffer::FlushSize, 'v');
+// Eight of these take all room of a partition if they wait for their callbacks.
+const std::string Large(QuibraSendBuffer::MostUncalled / 8, 'v');
 
 // Holds a callback until the test lets it go.
 struct Gate {
@@ -49,7 +51,9 @@ class ProducerWaits : public ProducerTest<2>, public testing::WithParamInterface
  protected:
   ProducerWaits() { AddStream({.partitions = 2}); }
   TestProducer::Settings With(const char* memory) const {
-    return {{"buffer.memory", memory}, {"streams.parallel.flushers.per.partition", GetParam()}};
+    return {{"buffer.memory", memory},
+            {"message.max.bytes", "4194304"},
+            {"streams.parallel.flushers.per.partition", GetParam()}};
   }
 };
 using ProducerOrder = ProducerWaits;  // for tests that choose their own settings
@@ -118,7 +122,7 @@ TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
     const char* memory;
     std::string value;
     int fitting;
-  } limits[] = {{"10240", std::string(2048, 'v'), 5}, {"33554432", Full, 8}};
+  } limits[] = {{"10240", std::string(2048, 'v'), 5}, {"33554432", Large, 8}};
   for (const auto& limit : limits) {
     TestProducer producer(With(limit.memory));
     Gate first, rest;
@@ -145,13 +149,17 @@ TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
 }
 
 // A callback's record begins a row. If senders filled it without waiting, each callback would let
-// 63 more records in. But a sender that has found room fills it, and doesn't wait for each record.
+// 63 more records in. But a sender that goes on fills it, and doesn't wait for each record.
 TEST_P(ProducerWaits, HoldSendersBackThoughACallbackBeginsARow) {
   Gate first, gate;
   TestProducer producer(With("33554432"));
+  const auto sendsAsMuch = [&] {
+    first.Stop()();
+    producer.Send(t_, 0, Large, "", gate.Stop());
+    producer.Send(t_, 0);
+  };
   producer.Send(t_, 0, "v", "", [&] {
-    for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full, "", (i == 0 ? first : gate).Stop());
-    producer.Send(t_, 0, Full.substr(2));  // so there is room for one byte after the first callback
+    for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Large, "", i ? gate.Stop() : sendsAsMuch);
     producer.Send(t_, 0);
   });
   producer.Flush();
@@ -201,7 +209,7 @@ TEST_P(ProducerWaits, EndSoonThoughNoCallbackReturns) {
   Gate gate;
   TestProducer producer(With("33554432"));
   auto sender = Aside([&] {
-    for (int i = 0; i < 60; ++i) producer.Send(t_, 0, std::string(1 << 16, 'v'), "", gate.Stop());
+    for (int i = 0; i < 160; ++i) producer.Send(t_, 0, std::string(1 << 16, 'v'), "", gate.Stop());
   });
   const uint64_t start = clock().SteadyMillis();
   EXPECT_TRUE(Eventually([&] { return clock().Advance(1), IsDone(sender); }));
@@ -264,7 +272,7 @@ TEST_P(ProducerWaits, HoldManySendersBack) {
       EXPECT_TRUE(Eventually([&] { return accepted == 8; }));
     }
     senders.push_back(Aside([&, i] {
-      producer.Send(t_, 0, Full, "", (i < 8 ? first : rest).Stop());
+      producer.Send(t_, 0, Large, "", (i < 8 ? first : rest).Stop());
       ++accepted;
     }));
   }

@@ -151,7 +151,7 @@ void QuibraFlushBuffer::Free(JNIEnv*) {
     return producer->flushes_.End();
   }
   producer->bufferPool_.NoteCalledBack(claim);
-  sendBuffer_->FlusherDone(batches_.front().seqnum_, size_);
+  sendBuffer_->FlusherDone(batches_.front().seqnum_);
   delete this;
   producer->flushes_.End();
 }

@@ -18,6 +18,10 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::Quibrasendbuffer;
 
+// If callbacks send as much as they are called for, there is no room. A sender goes on without it
+// once so many bytes have returned. It then fills a batch, which takes up to 50 KB.
+constexpr uint64_t PatienceBytes = 2 << 20;
+
 using Hold = std::lock_guard<std::mutex>;
 
 }  // namespace
@@ -42,28 +46,27 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   std::unique_lock<std::mutex> lock = LockSoon(&mtx_);
   const auto needsBatch = [this] { return batches_.empty() || batches_.back().NeedToFlush(); };
   const auto hasRoom = [&] {
-    return totalSize_ - uncalled_.excused() < WaitSize || refuses_ ||
+    return (unsentSize_ < WaitSize && uncalled_.counted() < MostUncalled) || refuses_ ||
            (!needsBatch() && newestBounded_ == numTotalBatches_);
   };
   if (canWait && !hasRoom()) {
     GTRACE(StreamsClient, DEBUG,
            "AddRecord: waiting on flushers, flushPendingSize_ %ld, totalSize_ %ld, numBatches_ %d",
-           flushPendingSize_, totalSize_, batches_.size());
-    uncalled_.AwaitRoom(lock, cv_, hasRoom, 8 * (ProducerRecordBatch::FullSize + record->size()),
-                        WaitSize / 6);
+           flushPendingSize_, unsentSize_, batches_.size());
+    uncalled_.AwaitRoom(lock, cv_, hasRoom, PatienceBytes + 8 * record->size());
   }
   if (refuses_) return false;
 
   activeDuringLastInterval_ = true;
   // All that takes memory comes first: once a record is taken, its callback has to run.
-  if (totalSize_ == 0) EnterBucketsLocked(0, /*holdsRecords=*/true);
+  if (isEmptyLocked()) EnterBucketsLocked(0, /*holdsRecords=*/true);
   if (batches_.empty()) batches_.reserve(numLastFlushed_);
   if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
   if (canWait) newestBounded_ = numTotalBatches_;  // even if a callback has begun the batch
   batches_.back().AddRecordToBatch(record, claim);
   if (numUnsent_++ == 0) UnsentData::Note(UnsentData::Streams, true);
   flushPendingSize_ += record->size();
-  totalSize_ += record->size();
+  unsentSize_ += record->size();
   NewFlushes flushes;
   if (flushPendingSize_ >= FlushSize) MakeDueFlushesLocked(&flushes);
   AdjustBucketLocked();
@@ -77,7 +80,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
 }
 
 void QuibraSendBuffer::AdjustBucketLocked() {
-  EnterBucketsLocked(MayFlushLocked() ? flushPendingSize_ : 0, totalSize_ > 0);
+  EnterBucketsLocked(MayFlushLocked() ? flushPendingSize_ : 0, !isEmptyLocked());
 }
 
 void QuibraSendBuffer::EnterBucketsLocked(uint64_t flushable, bool holdsRecords) {
@@ -192,10 +195,13 @@ void QuibraSendBuffer::FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSe
   bool isNext;
   {
     Hold hold(mtx_);
-    uncalled_.Add(size);
+    unsentSize_ -= size;
     if ((numUnsent_ -= numRecords) == 0) UnsentData::Note(UnsentData::Streams, false);
     const auto place = FindLocked(firstSeqnum);
     place->answered = flush;
+    place->uncalled = MemoryOf(numRecords, size);
+    uncalled_.Add(place->uncalled);
+    cv_.notify_all();
     isNext = allowMultipleFlushBuffers_ || place == inFlush_.begin();
     MakeDueFlushesLocked(&flushes);
     AdjustBucketLocked();
@@ -205,14 +211,14 @@ void QuibraSendBuffer::FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSe
   if (isNext) g_CallbackPool.Enq(flush, WriteQueue::Streams);
 }
 
-void QuibraSendBuffer::FlusherDone(int64_t firstSeqnum, uint64_t size) {
+void QuibraSendBuffer::FlusherDone(int64_t firstSeqnum) {
   NewFlushes flushes;
   QuibraFlushBuffer* next = nullptr;
   {
     Hold hold(mtx_);
-    totalSize_ -= size;
-    uncalled_.Remove(size);
-    inFlush_.erase(FindLocked(firstSeqnum));
+    const auto place = FindLocked(firstSeqnum);
+    uncalled_.Remove(place->uncalled);
+    inFlush_.erase(place);
     if (!allowMultipleFlushBuffers_ && !inFlush_.empty()) next = inFlush_.front().answered;
     MakeDueFlushesLocked(&flushes);
     AdjustBucketLocked();
@@ -241,7 +247,7 @@ bool QuibraSendBuffer::TakeActivity() {
 
 bool QuibraSendBuffer::RefuseIfEmpty() {
   Hold hold(mtx_);
-  return refuses_ = totalSize_ == 0;
+  return refuses_ = isEmptyLocked();
 }
 
 void QuibraSendBuffer::Reopen() {

@@ -42,8 +42,10 @@ struct TopicIdentity {
 class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
  public:
   static constexpr uint64_t FlushSize = 128 << 10;
-  // If a buffer holds this number of bytes, a sender waits before it begins another batch.
+  // If so many bytes have no answer, or the records that wait for their callbacks take so much
+  // memory, a sender waits before it begins another batch.
   static constexpr uint64_t WaitSize = 1 << 20;
+  static constexpr uint64_t MostUncalled = 24 << 20;
 
   QuibraSendBuffer(QuibraProducer* producer, std::shared_ptr<const TopicIdentity> topic,
                    int feedindex, int feedid);
@@ -75,7 +77,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   void FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSeqnum, uint64_t numRecords,
                        uint64_t size);
   // A flush calls this after its last callback.
-  void FlusherDone(int64_t firstSeqnum, uint64_t size);
+  void FlusherDone(int64_t firstSeqnum);
 
   // The buffer's topic calls these.
 
@@ -93,7 +95,13 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   struct InFlush {
     int64_t seqnum;                         // of its first batch
     QuibraFlushBuffer* answered = nullptr;  // set once it has its answer
+    uint64_t uncalled = 0;                  // then, its part of uncalled_
   };
+  // What records with so many bytes take.
+  static constexpr uint64_t MemoryOf(uint64_t numRecords, uint64_t size) {
+    return 512 * numRecords + size;
+  }
+  bool isEmptyLocked() const { return batches_.empty() && inFlush_.empty(); }
   std::vector<InFlush>::iterator FindLocked(int64_t seqnum);
 
   bool MayFlushLocked() const {
@@ -123,9 +131,9 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   std::vector<ProducerRecordBatch> batches_;  // in no flush yet; the oldest first
   size_t numLastFlushed_ = 0;                 // how many batches the last flush has taken
   uint64_t flushPendingSize_ = 0;             // the bytes in batches_
-  uint64_t totalSize_ = 0;                    // the bytes in batches_ and in flushes
-  UncalledBytes uncalled_;                    // those of them that have their answer
   uint64_t numUnsent_ = 0;                    // records without an answer
+  uint64_t unsentSize_ = 0;                   // their bytes
+  UncalledBytes uncalled_;                    // the memory of the others
   SizeBuckets::Place place_;
 
   // Sequence numbers of batches.
@@ -135,7 +143,8 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   int64_t idleSeqnum_ = 0;        // the newest one at the last FlushIdle()
   std::vector<InFlush> inFlush_;  // the oldest first
 
-  std::condition_variable cv_;  // callbacks have returned, or refuses_ has become true
+  // Records have their answers, callbacks have returned, or refuses_ has become true.
+  std::condition_variable cv_;
 };
 
 }  // namespace vorl::fs
