@@ -2,7 +2,8 @@
 # test: one program, run as it stands, with the virtual machine checking what
 # native methods do. Any warning of its fails the test. It has an install root of
 # its own and no tickets. A FullHeapTest has a small heap, which is full as soon as
-# no byte is left: threads keep none for themselves.
+# no byte is left: threads keep none for themselves. A LargeHeapTest has 1 GB,
+# whatever the machine has.
 #
 # The platform's own classes lie in testing/java/, as far as tests need them. The
 # target java_programs builds all that such a program needs, and then
@@ -39,6 +40,8 @@ function(vorl_java_test source)
   set(heap)
   if(name MATCHES "FullHeapTest$")
     set(heap -Xmx64m -XX:+UseSerialGC -XX:-UseTLAB)
+  elseif(name MATCHES "LargeHeapTest$")
+    set(heap -Xmx1g)
   endif()
   add_test(NAME ${name} COMMAND ${JAVA_BIN}/java -Xcheck:jni ${heap} @${JAVA_ARGS} ${source})
   set(root ${CMAKE_CURRENT_BINARY_DIR}/${name}.root)

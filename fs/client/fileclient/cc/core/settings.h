@@ -36,6 +36,10 @@ inline constinit Setting<bool> restrictFlushThreadStackSize{true};
 // Tables. Sizes are in bytes.
 inline constinit Setting<int> TARGET_PUTBUFFER_SIZE{128 << 10};
 inline constinit Setting<uint64_t> PUT_BUFFER_MEMORY_THRESHOLD{32 << 20};
+// Rows from Java stay in its heap until their callbacks have returned. So if that heap is large, a
+// table may have more of them than PUT_BUFFER_MEMORY_THRESHOLD, as long as all tables together have
+// at most this.
+inline constinit Setting<uint64_t> UNCALLED_PUTS_THRESHOLD{0};
 inline constinit Setting<int> PUT_BUFFER_PERIODIC_FLUSH_INTERVAL{3};  // seconds
 inline constinit Setting<uint64_t> TABLE_SCHEMA_TTL_MILLIS{10'000};
 inline constinit Setting<uint64_t> TABLET_MAP_TTL_MILLIS{3'600'000};

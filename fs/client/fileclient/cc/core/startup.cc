@@ -115,6 +115,7 @@ void ApplyTableOptions(const Params& params) {
   }
   SetIfPositive(TARGET_PUTBUFFER_SIZE, params.dbPutBufSize);
   SetIfPositive(PUT_BUFFER_MEMORY_THRESHOLD, params.dbPutThresholdMB, MiB);
+  SetIfPositive(UNCALLED_PUTS_THRESHOLD, params.dbPutThresholdMB, MiB);
   SetIfPositive(PUT_BUFFER_PERIODIC_FLUSH_INTERVAL, params.dbPutThresholdSec);
   SetIfPositive(TABLE_SCHEMA_TTL_MILLIS, params.dbTableSchemaTTLMillis);
   SetIfPositive(TABLET_MAP_TTL_MILLIS, params.dbTabletMapTTLMillis);

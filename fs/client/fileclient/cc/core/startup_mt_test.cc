@@ -123,6 +123,7 @@ TEST(Start, AppliesTheFirstRecordOnly) {
     EXPECT_EQ(99, RpcBinding::timeoutSeconds_);
     EXPECT_EQ(99'000, RpcBinding::connectTimeoutMillis_);
     EXPECT_EQ(uint64_t{8} << 30, PUT_BUFFER_MEMORY_THRESHOLD);
+    EXPECT_EQ(uint64_t{8} << 30, UNCALLED_PUTS_THRESHOLD) << "whatever Java's heap has room for";
     EXPECT_EQ(100 << 20, TABLE_CACHE_MAX_LRU_SIZE);
     EXPECT_EQ(4099, TabletLRUlimit);
     EXPECT_EQ(77, expireCidCacheInSecs);

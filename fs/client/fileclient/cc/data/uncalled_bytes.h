@@ -34,6 +34,7 @@ class UncalledBytes {
     returned_ += bytes;
     ++numChanges_;
   }
+  uint64_t all() const { return all_; }
   uint64_t excused() const { return excused_; }
   uint64_t counted() const { return all_ - excused_; }
 

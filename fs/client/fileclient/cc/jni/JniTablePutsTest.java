@@ -44,6 +44,7 @@ public class JniTablePutsTest {
   public static void main(String[] arguments) throws Exception {
     ClientInitParams options = new ClientInitParams();
     options.dbPutThresholdSec = 3600;
+    options.dbPutThresholdMB = 8;
     try (Standin standin = new Standin("--servers", "1", "--json-table", "/j");
         Client opened = new Client(options); Table t = Table.create(opened, "/t", 2)) {
       cluster = standin;
@@ -57,6 +58,7 @@ public class JniTablePutsTest {
       documents();
       chains();
       unrulyCallbacks();
+      callbacksTakeAsMuchMemoryAsAllowed();
       callbacksCloseWhatIsGone();
       volumeMadeAnew();
       referencesEnd();
@@ -333,6 +335,27 @@ public class JniTablePutsTest {
                 .done(put -> closed.set(VorlClient.closeFile(own.client, own.handle)))
                 .build()));
     equal("that close", 0, closed.get());
+  }
+
+  /** Beyond that, a put waits. But its callbacks can't return before, so it goes on by and by. */
+  static void callbacksTakeAsMuchMemoryAsAllowed() {
+    Object lock = new Object();
+    VorlPut[] rows = new VorlPut[240];
+    Arrays.setAll(rows,
+        i
+        -> new Puts(ASYNC_PUT, "much" + i)
+               .cell(1, "q", "v".repeat(100_000))
+               .done(put -> {
+                 synchronized (lock) {
+                 }
+               })
+               .build());
+    long start = System.nanoTime();
+    synchronized (lock) {
+      equal("put", 0, table.buffer(rows));
+    }
+    equal("it has waited", true, System.nanoTime() - start > 1_000_000_000);
+    equal("flush", 0, table.flush());
   }
 
   /**

@@ -12,10 +12,12 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/java_params.h"
+#include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/data/idle_flusher.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/jni/client_hold.h"
+#include "fs/client/fileclient/cc/jni/java_ids.h"
 #include "fs/client/fileclient/cc/jni/live_handles.h"
 #include "fs/client/fileclient/cc/jni/natives.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
@@ -46,9 +48,27 @@ void StartTrace() {
   InitGT(nullptr, nullptr, 128);
 }
 
+struct RuntimeMethods : JavaIds {
+  using JavaIds::JavaIds;
+  const jmethodID getRuntime = StaticMethod("getRuntime", "()Ljava/lang/Runtime;");
+  const jmethodID maxMemory = Method("maxMemory", "()J");
+};
+
+// How many bytes Java's heap may grow to; 0 if Java doesn't tell.
+uint64_t MostHeapOf(JNIEnv* env) {
+  const auto* const ids = IdsOfName<RuntimeMethods>(env, "java/lang/Runtime");
+  if (!ids) return 0;
+  const jobject runtime = env->CallStaticObjectMethod(ids->type, ids->getRuntime);
+  if (ClearJavaException(env)) return 0;
+  const jlong bytes = env->CallLongMethod(runtime, ids->maxMemory);
+  return ClearJavaException(env) ? 0 : bytes;
+}
+
 jlong OpenClientInternal(JNIEnv* env, jstring cluster, jlongArray ips, jstring auth, bool dontCache,
                          jobject jclientInitParams) {
   ClusterClientInitParams params = ReadJavaInitParams(env, jclientInitParams);
+  uint64_t unset = 0;
+  UNCALLED_PUTS_THRESHOLD.compare_exchange_strong(unset, MostHeapOf(env) / 8);
   ClusterClient::SetTracing(params.allTrace.c_str());
   if (CacheAndRefClass(env) != 0) {
     GTRACE(JniCommon, ERROR, "CacheAndRef failed during configuration init");

@@ -553,6 +553,41 @@ TEST(Triggers, WritersGoOnOnceCallbacksHaveMadeRoom) {
   for (std::thread& writer : writers) writer.join();
 }
 
+// If Java's heap is large, rows that wait for their callbacks may fill a part of it. That part is
+// for all tables together, or many tables would fill the heap.
+TEST(Triggers, AllTablesShareTheRoomInJavasHeap) {
+  Gate first, others;
+  PutRig rig;
+  Inode* const tables[] = {rig.table_, rig.MakeTable("/second", {.families = {{"f"}}})};
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+  const Changed<uint64_t> ofHeap(UNCALLED_PUTS_THRESHOLD, 950'000);
+  std::atomic<int> taken[2] = {};
+  const auto fill = [&](int table, int rows) {
+    ManualClock::sleepsUntilWoken = true;
+    for (; taken[table] < rows; ++taken[table]) {
+      Gate& gate = taken[0] == 0 ? first : others;
+      Rows row = {
+          new TestRow(std::to_string(taken[table]),
+                      {.type = Async, .claimedSize = 100'000, .done = [&](int) { gate.Pass(); }})};
+      EXPECT_EQ(0, apiCommonPutOrDelete(row, tables[table], rig.client_.get(), true, false, false));
+    }
+  };
+  std::thread writer(fill, 0, 11);
+  others.WaitForArrivals(9);
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_EQ(10, taken[0]);
+  first.Open();  // now there is room for one more row
+  writer.join();
+
+  std::thread second(fill, 1, 6);
+  others.WaitForArrivals(15);
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_EQ(5, taken[1]);
+  others.Open();
+  second.join();
+  for (Inode* const table : tables) table->DrainPutBuffers();
+}
+
 // A program may do something once for all rows of a call, such as a commit.
 TEST(Triggers, RowsOfABufferShareOneCall) {
   PutRig rig;

@@ -80,11 +80,11 @@ void TellIfSlow(const SlowOperation& timer, const char* what, Inode* table) {
   }
 }
 
-// Call this when `bytes`, for which writers wait at `room`, have become fewer. An answer, or the
-// end of callbacks, makes room for the rows of one more buffer, which one writer fills. If all
-// writers were woken each time, they would share that room, and soon wait again.
-void WakeWriters(std::condition_variable* room, uint64_t bytes) {
-  const uint64_t limit = PUT_BUFFER_MEMORY_THRESHOLD;
+// Call this when `bytes` have become fewer. Writers may wait at `room` until these are at most
+// `limit`. An answer, or the end of callbacks, makes room for the rows of one more buffer, which
+// one writer fills. If all writers were woken each time, they would share that room, and soon wait
+// again.
+void WakeWriters(std::condition_variable* room, uint64_t bytes, uint64_t limit) {
   if (bytes <= limit / 2) {
     room->notify_all();
   } else if (bytes <= limit) {
@@ -411,9 +411,16 @@ bool PutBuffers::HasRoomLocked(ServerName server) const {
          (FewAreBehindLocked(server) && !g_WriteQueue.IsFull(WriteQueue::Tables, server));
 }
 
+// How many bytes of this table may be under way or wait for their callbacks.
+uint64_t PutBuffers::MostUncalledLocked() const {
+  const uint64_t ofAll = UNCALLED_PUTS_THRESHOLD;
+  const uint64_t ofOthers = uncalledOfAllTables_ - uncalled_.all();
+  return std::max<uint64_t>(PUT_BUFFER_MEMORY_THRESHOLD, ofAll - std::min(ofAll, ofOthers));
+}
+
 void PutBuffers::AwaitRoomAt(ServerName server, Lock& lock) {
   const auto fewAreUncalled = [&] {
-    return flushedPutBytes_ + uncalled_.counted() <= PUT_BUFFER_MEMORY_THRESHOLD;
+    return flushedPutBytes_ + uncalled_.counted() <= MostUncalledLocked();
   };
   if (callbackDepth == 0 && !fewAreUncalled()) {
     WorkerPool::GoOn(ServerOfAll());
@@ -768,7 +775,7 @@ void PutBuffers::NoteAnswer(DbClntPutBuffer* withRiders, int err) {
       NoteAnswerLocked(buffer, err, &waker);
       readers.TakeFront(&buffer->readers);
     }
-    WakeWriters(&room_, flushedPutBytes_);
+    WakeWriters(&room_, flushedPutBytes_, PUT_BUFFER_MEMORY_THRESHOLD);
   }
   // Only now, or the threads that are woken would wait for the lock. The buffers stay until the
   // calling thread has marked them clean.
@@ -786,6 +793,7 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;
   uncalled_.Add(buffer->uncalledBytes);
+  uncalledOfAllTables_ += buffer->uncalledBytes;
   // A buffer has no bytes if there was no memory for its first row.
   if (buffer->bytesUsed > 0 && unflushedPutBytes_ + flushedPutBytes_ == 0) {
     UnsentData::Note(UnsentData::Tables, false);
@@ -808,15 +816,16 @@ void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
     const Buffer buffer = std::move(inFlight_.extract(done->number).mapped());
     buffer->state = DbClntPutBuffer::Done;
     uncalled_.Remove(buffer->uncalledBytes);
+    uncalledOfAllTables_ -= buffer->uncalledBytes;
     if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
       std::erase(feed->second, buffer);
       StartFeedLocked(feed->first);
       if (feed->second.empty()) feeds_.erase(feed);
     }
-    const uint64_t bytes = flushedPutBytes_ + uncalled_.counted();
+    const uint64_t bytes = flushedPutBytes_ + uncalled_.counted(), limit = MostUncalledLocked();
     lock.unlock();  // or the threads that are woken would wait for it
     buffer->done.notify_all();
-    WakeWriters(&calledRoom_, bytes);
+    WakeWriters(&calledRoom_, bytes, limit);
   }
   table->iTab()->client()->putFlusher_->BufferEnded(table);
 }

@@ -2,6 +2,7 @@
 
 #include <sys/types.h>
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
@@ -189,6 +190,7 @@ class PutBuffers {
   void CheckMemoryLimits(Lock& lock);
   DbClntPutBuffer* LargestLocked() const;
   bool HasRoomLocked(ServerName server) const;
+  uint64_t MostUncalledLocked() const;
   void AwaitRoomAt(ServerName server, Lock& lock);
   bool FewAreBehindLocked(ServerName server) const;
   void CountBehindLocked(DbClntPutBuffer* buffer);
@@ -210,6 +212,8 @@ class PutBuffers {
   void WaitUntil(Lock& lock, DbClntPutBuffer& buffer, int state);
   void WaitForRange(Lock& lock, std::string_view start, std::string_view end, uint64_t last,
                     bool awaitsCallbacks);
+
+  static inline std::atomic<uint64_t> uncalledOfAllTables_ = 0;  // the bytes in their uncalled_
 
   Inode* const table_;
 
