@@ -43,8 +43,9 @@ void HasDropped() {
   if (--dropping == Ending) fuse_session_exit(session);
 }
 
-// Guards the `reads_` of all files. A mutex for each file that the kernel knows would take much
-// memory.
+// Guards the `reads_` of all files. It is held only for a moment, so one for each file that the
+// kernel knows isn't worth its memory. The mutexes that each file does have may be held while a
+// server hangs, and then files on other servers must go on.
 std::mutex readsMtx;
 
 }  // namespace

@@ -48,7 +48,8 @@ you press Ctrl-C. Its root directory is yours, and holds only /vorl.
   --json-table PATH         a table of documents; may be repeated
   --stream PATH[:N]         a stream; topics come with their first use, and have
                             N partitions (1); may be repeated
-  --acknowledge-only        puts succeed, and no row is kept: for measuring
+  --acknowledge-only        puts into tables succeed, and no row is kept: for
+                            measuring; messages to a stream fail with 22
   --root DIR       writes the clusters file and tickets there, and leaves them; not
                    where the clusters file names other hosts than 127.0.0.1
   --driven         for a program that types: answers go to standard output, each

@@ -317,8 +317,8 @@ int32_t hb_coldesc_set_ttl(hb_columndesc desc, int32_t seconds);
 int32_t hb_coldesc_set_inmemory(hb_columndesc desc, int32_t in_memory);
 int32_t hb_coldesc_destroy(hb_columndesc desc);
 
-/* Creates a table with these families. If the servers refuse a family, the new table stays, with
- * the families before that one. */
+/* Creates a table with these families. Its folder must exist; otherwise this answers 2. If the
+ * servers refuse a family, the new table stays, with the families before that one. */
 int32_t hb_admin_table_create(hb_admin_t admin, const char* name_space, const char* table,
                               const hb_columndesc* families, size_t num_families);
 /* Answers 0 if there is a table at the path, but also if there is a file or directory. */
