@@ -746,20 +746,34 @@ TEST_F(Groups, OneSilentServerStopsNoOthersHeartbeats) {
   }
 }
 
-TEST_F(Groups, AsksAgainAfterElevenMisses) {
+TEST_F(Groups, AsksAgainOnceTooManyHeartbeatsHaveFailed) {
+  const struct {
+    const char* what;
+    Fault fault;
+    int tolerated;  // failures in a row
+  } cases[] = {
+      {"time-outs, as with a server that hangs", {.status = ETIMEDOUT}, 10},
+      {"closed connections, as with a dead server", {.drop = true}, 1},
+  };
   Member a("a");
   ASSERT_EQ(0, a.Subscribe({topic_}));
   ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, 1));
-  for (const int misses : {10, 10, 11}) {
-    EXPECT_EQ(1, Calls(Streams, ListenerSubscriptionProc));
-    Inject(Streams, ListenerHeartbeatProc, {.times = misses, .status = EIO});
-    ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, misses + 3));
-    Heal();
+  int asked = 1;
+  for (auto [what, fault, tolerated] : cases) {
+    SCOPED_TRACE(what);
+    for (const int misses : {tolerated, tolerated, tolerated + 1}) {
+      EXPECT_EQ(asked, Calls(Streams, ListenerSubscriptionProc));
+      fault.times = misses;
+      Inject(Streams, ListenerHeartbeatProc, fault);
+      ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, misses + 3));
+      Heal();
+    }
+    ++asked;
+    EXPECT_TRUE(Eventually([&] { return Calls(Streams, ListenerSubscriptionProc) == asked; }));
   }
-  EXPECT_TRUE(Eventually([this] { return Calls(Streams, ListenerSubscriptionProc) == 2; }));
   // A server that doesn't know the member is asked at once.
   Inject(Streams, ListenerHeartbeatProc, {.status = ENOENT});
-  EXPECT_TRUE(Eventually([this] { return Calls(Streams, ListenerSubscriptionProc) == 3; }));
+  EXPECT_TRUE(Eventually([&] { return Calls(Streams, ListenerSubscriptionProc) == asked + 1; }));
   EXPECT_TRUE(a.WasTold("+01"));
 }
 

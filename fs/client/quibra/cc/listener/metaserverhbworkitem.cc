@@ -114,7 +114,10 @@ void Group::SendHeartbeat(const RpcBindingAndClusterClient& server) {
     return;
   }
 
-  if (err != ENOENT && item.missedServerHB <= kMissedHBThreshold) return;
+  // A dead server resets connections. Another server may have taken over, which doesn't know this
+  // member yet and gives its partitions to others. So the member looks for that server soon.
+  const int tolerated = err == ECONNRESET ? 1 : kMissedHBThreshold;
+  if (err != ENOENT && item.missedServerHB <= tolerated) return;
   if (err == ENOENT || (item.missedServerHB - kMissedHBThreshold) % 60 == 1) {
     GTRACE(StreamsListener, ERROR,
            "Running full rediscovery because server %p sent err %d and missHBs %d", server.first,
