@@ -10,19 +10,22 @@
 
 namespace vorl::fs {
 
+// Makes a folder. Its caller removes it.
+inline std::string MakeTemporaryFolder() {
+  const char* const parent = getenv("TMPDIR");
+  std::string path = std::filesystem::absolute(parent && *parent ? parent : "/tmp") / "vorl.XXXXXX";
+  if (!mkdtemp(path.data())) {
+    throw std::system_error(errno, std::generic_category(), "can't make " + path);
+  }
+  return path;
+}
+
 // An install root for one test or cluster.
 class TestInstallRoot {
  public:
   // If no folder is given, makes a temporary one, which lives as long as this object.
   explicit TestInstallRoot(const std::string& folder = "")
-      : isTemporary_(folder.empty()), path_(folder) {
-    if (isTemporary_) {
-      const char* const parent = getenv("TMPDIR");
-      path_ = std::filesystem::absolute(parent && *parent ? parent : "/tmp") / "vorl.XXXXXX";
-      if (!mkdtemp(path_.data())) {
-        throw std::system_error(errno, std::generic_category(), "can't make " + path_);
-      }
-    }
+      : isTemporary_(folder.empty()), path_(isTemporary_ ? MakeTemporaryFolder() : folder) {
     setenv("VORL_HOME", path_.c_str(), 1);
   }
   ~TestInstallRoot() {
@@ -45,7 +48,7 @@ class TestInstallRoot {
 
  private:
   const bool isTemporary_;
-  std::string path_;
+  const std::string path_;
 };
 
 }  // namespace vorl::fs

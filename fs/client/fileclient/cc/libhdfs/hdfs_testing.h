@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <iostream>
 #include <memory>
@@ -38,8 +40,19 @@ struct World {
   standin::Cluster safe{{.name = "safe", .secure = true, .otherClusters = {"two"}}};
 };
 
-// Runs `test` in a new process, in which the library hasn't started yet.
+// A folder for the temporary files of this process and of those that it starts. It lives as long as
+// this object.
+struct TemporaryFiles {
+  TemporaryFiles() { setenv("TMPDIR", folder.c_str(), 1); }
+  ~TemporaryFiles() { std::filesystem::remove_all(folder); }
+
+  const std::string folder = MakeTemporaryFolder();
+};
+
+// Runs `test` in a new process, in which the library hasn't started yet. The new process doesn't
+// destroy its World, so the calling process removes the World's folders at its own end.
 inline void InNewProcess(const std::function<void()>& test) {
+  static const TemporaryFiles files;
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto run = [&] {
     test();
