@@ -107,10 +107,10 @@ class SecureBindingTest : public testing::Test {
  protected:
   SecureBindingTest() {
     // The process stays with the first ticket file that it finds.
-    static const TestInstallRoot* const root = new TestInstallRoot;
-    root_ = root;
-    root->Write("conf/vorlfilekey", FileKey);
-    setenv("VORL_TICKETFILE_LOCATION", (root->path() + "/ticket").c_str(), 1);
+    static const TestInstallRoot root;
+    root_ = &root;
+    root.Write("conf/vorlfilekey", FileKey);
+    setenv("VORL_TICKETFILE_LOCATION", (root.path() + "/ticket").c_str(), 1);
     EXPECT_GE(RpcThr::Initialize(), 0);
     for (const char* cluster : {"secure", "ticketless"}) {
       ParseClusterOptions(cluster, "secure=true");
