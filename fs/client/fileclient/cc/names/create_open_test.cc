@@ -277,7 +277,7 @@ TEST_F(Changes, AnOpenNeedsTheRightToSearchTheDirectory) {
   files_.MakeFile("/d/f");
   ThreadIdentity ann(TestUser(1001));
   for (const auto& [mode, code] : {std::pair{0755, 0}, {0744, EACCES}, {0755, 0}}) {
-    files_.Change("/d", {.mode = static_cast<uint32_t>(mode)});
+    files_.Change("/d", {.mode = static_cast<uint32_t>(mode), .uid = 1002});
     int err = 0;
     client_->Close(client_->Open("/d/f", &err, true, nullptr), false);
     EXPECT_EQ(err, code) << std::oct << mode;

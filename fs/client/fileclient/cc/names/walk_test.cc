@@ -465,7 +465,7 @@ TEST_F(Paths, LeadThroughNoDirectoryWhoseRightsHaveChanged) {
 TEST_F(Paths, WhoMayOnlyListADirectoryGetsNoFurther) {
   files_.MakeFile("/r/f");
   files_.MakeFile("/x/f");
-  files_.Change("/r", {.mode = 0744});
+  files_.Change("/r", {.mode = 0744, .uid = 1002});
   ThreadIdentity ann(TestUser(1001));
   for (const auto& [dir, code] : {std::pair{"/r", EACCES}, {"/x", 0}}) {
     EXPECT_EQ(List(dir), 0);
@@ -486,7 +486,7 @@ TEST_F(Paths, AreWalkedAnewTwiceAMinuteHoweverBusy) {
   ThreadIdentity ann(TestUser(1001));
   ASSERT_EQ(use(), 0);
   clock().Advance(2000);
-  files_.Change("/a", {.mode = 0700});
+  files_.Change("/a", {.mode = 0700, .uid = 1002});
   int seconds = 2;
   for (; seconds < 99 && use() == 0; seconds += 2) clock().Advance(2000);
   EXPECT_EQ(seconds, 30);

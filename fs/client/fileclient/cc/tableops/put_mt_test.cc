@@ -1410,10 +1410,11 @@ TEST(PreEncodedRows, AStreamsFlushWaitsForThoseThatHaveLeft) {
 TEST(Users, EachRowLeavesWithItsCallersIdentity) {
   PutRig rig;
   const PutRecorder recorder(&rig);
-  auto regrouped = std::make_shared<currentUserInfo>(*TestUser(1001));
+  // The user of this process would have its groups. No machine gives these numbers to a user.
+  auto regrouped = std::make_shared<currentUserInfo>(*TestUser(61001));
   regrouped->groupIDList = {77};
   const std::pair<const char*, std::shared_ptr<const currentUserInfo>> rows[] = {
-      {"a", TestUser(1001)}, {"b", TestUser(1002)}, {"c", TestUser(1001)}, {"d", regrouped}};
+      {"a", TestUser(61001)}, {"b", TestUser(61002)}, {"c", TestUser(61001)}, {"d", regrouped}};
   for (const auto& [key, user] : rows) {
     const ThreadIdentity as(user);
     rig.Put(key);
@@ -1426,7 +1427,7 @@ TEST(Users, EachRowLeavesWithItsCallersIdentity) {
     for (const std::string& key : put.Keys()) text += key;
     seen.insert(text);
   }
-  EXPECT_THAT(seen, ElementsAre("1001/1001 ac", "1001/77 d", "1002/1002 b"));
+  EXPECT_THAT(seen, ElementsAre("61001/61001 ac", "61001/77 d", "61002/61002 b"));
 }
 
 TEST(Users, RowsLeaveWithTheGroupsOfTheTicketThatTheyCameUnder) {
