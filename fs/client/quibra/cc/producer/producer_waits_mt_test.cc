@@ -9,6 +9,7 @@
 #include "fs/client/quibra/cc/producer/producer_testing.h"
 #include "fs/client/quibra/cc/producer/quibrasendbuffer.h"
 #include "fs/client/quibra/cc/quibratopicfeed.h"
+#include "fs/common/host/unsent_data.h"
 
 namespace vorl::fs {
 namespace {
@@ -40,6 +41,11 @@ template <class T>
 bool StillWaits(const std::future<T>& work) {
   GiveItAChance();
   return !IsDone(work);
+}
+
+// Until then, a sender may wait for the server, and not for callbacks.
+bool AllAreAnswered() {
+  return UnsentData::NumHolders(UnsentData::Streams) == 0;
 }
 
 template <class Work>
@@ -172,6 +178,25 @@ TEST_P(ProducerWaits, HoldSendersBackThoughACallbackBeginsARow) {
   gate.open = true;
 }
 
+// When the server answers, a send that waits for it goes on, however long the callbacks take.
+TEST_P(ProducerWaits, EndOnceTheServerAnswers) {
+  Gate gate;
+  TestProducer producer(With("33554432"));
+  producer.Deliver(t_);
+  Inject(Tables, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
+  for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full, "", gate.Stop());
+  auto sender = Aside([&] {
+    ManualClock::sleepsUntilWoken = true;
+    producer.Send(t_, 0, Full);
+  });
+  EXPECT_TRUE(StillWaits(sender));
+  EXPECT_TRUE(AnyDelayed());
+  Heal();
+  for (int i = 0; i < StreamWorld::Servers; ++i) cluster_.server(i).EndDelays();
+  EXPECT_TRUE(Eventually([&] { return IsDone(sender); }));
+  gate.open = true;
+}
+
 // The callbacks may need a lock that the sender holds.
 TEST_P(ProducerWaits, EndThoughNoCallbackReturns) {
   const struct {
@@ -276,6 +301,7 @@ TEST_P(ProducerWaits, HoldManySendersBack) {
       ++accepted;
     }));
   }
+  EXPECT_TRUE(Eventually(AllAreAnswered));
   GiveItAChance();
   EXPECT_EQ(accepted, 8);
   first.open = true;
