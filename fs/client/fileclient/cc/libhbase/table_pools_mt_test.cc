@@ -378,8 +378,12 @@ TEST(TablePools, NoClientWaitsForAllCallbacksOfAnother) {
       hb_mutation_send(loader.client_, loader.NewPut(std::to_string(i), "v", false), count,
                        nullptr);
     }
+    const auto areDue = [](uint64_t count) {
+      return Eventually([&] { return called + clientStats().client.highprithrpoolsize == count; });
+    };
+    EXPECT_TRUE(areDue(100));
     hb_mutation_send(caller.client_, caller.NewPut("r", "v", false), look, nullptr);
-    EXPECT_TRUE(Eventually([] { return called + clientStats().client.highprithrpoolsize == 101; }));
+    EXPECT_TRUE(areDue(101));
     gate.open.count_down();
     EXPECT_TRUE(Eventually([] { return called == 101; }));
     EXPECT_LT(calledBefore, 10u);
