@@ -178,6 +178,21 @@ TEST_P(ProducerWaits, HoldSendersBackThoughACallbackBeginsARow) {
   gate.open = true;
 }
 
+// A record takes more memory than its bytes, and that counts.
+TEST_P(ProducerWaits, HoldSendersOfSmallRecordsBack) {
+  Gate gate;
+  TestProducer producer(With("33554432"));
+  std::atomic<int> accepted = 0;
+  auto sender = Aside([&] {
+    for (; accepted < 60'000; ++accepted) {
+      producer.Send(t_, 0, std::string(100, 'v'), "", gate.Stop());
+    }
+  });
+  EXPECT_TRUE(Eventually([&] { return accepted > 40'000; }));
+  EXPECT_TRUE(StillWaits(sender));
+  gate.open = true;
+}
+
 // When the server answers, a send that waits for it goes on, however long the callbacks take.
 TEST_P(ProducerWaits, EndOnceTheServerAnswers) {
   Gate gate;
@@ -227,6 +242,18 @@ TEST_P(ProducerWaits, EndThoughNoCallbackReturns) {
     producer.Flush();
     Heal();
   }
+}
+
+// One partition's callbacks may take as many threads as they get. Others still run.
+TEST_P(ProducerWaits, HoldUpNoCallbackOfAnotherPartition) {
+  Gate gate;
+  std::atomic<bool> called = false;
+  TestProducer producer(With("33554432"));
+  for (int i = 0; i < 100; ++i) producer.Send(t_, 0, Full, "", gate.Stop());
+  EXPECT_TRUE(Eventually(AllAreAnswered));
+  producer.Send(t_, 1, Full, "", [&] { called = true; });
+  EXPECT_TRUE(Eventually([&] { return clock().Advance(10), called.load(); }));
+  gate.open = true;
 }
 
 // A thread that holds a lock which callbacks need may send a lot before it gives the lock back.

@@ -98,7 +98,11 @@ void QuibraFlushBuffer::Begin(std::vector<ProducerRecordBatch> batches) {
 
 ServerName QuibraFlushBuffer::Server() {
   const ServerName server = sendBuffer_->Server();
-  return isAnswered_ ? CallbacksOf(producer_, server) : server;
+  if (!isAnswered_) return server;
+  // The slow callbacks of one partition may take all threads that their name gets, so partitions
+  // have different names. But each name gets at least one thread, so there are only 64.
+  const uint32_t share = (sendBuffer_->topic().topicUniq + sendBuffer_->feedindex()) % 64;
+  return CallbacksOf(producer_, server) + 8 * share;
 }
 
 void QuibraFlushBuffer::Run(JNIEnv** env) {

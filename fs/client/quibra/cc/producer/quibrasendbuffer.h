@@ -95,7 +95,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   struct InFlush {
     int64_t seqnum;                         // of its first batch
     QuibraFlushBuffer* answered = nullptr;  // set once it has its answer
-    uint64_t uncalled = 0;                  // then, its part of uncalled_
+    uint64_t uncalled = 0;                  // its part of uncalled_ from then on
   };
   // What records with so many bytes take.
   static constexpr uint64_t MemoryOf(uint64_t numRecords, uint64_t size) {
@@ -133,7 +133,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   uint64_t flushPendingSize_ = 0;             // the bytes in batches_
   uint64_t numUnsent_ = 0;                    // records without an answer
   uint64_t unsentSize_ = 0;                   // their bytes
-  UncalledBytes uncalled_;                    // the memory of the others
+  UncalledBytes uncalled_;                    // the memory of those that wait for callbacks
   SizeBuckets::Place place_;
 
   // Sequence numbers of batches.
