@@ -32,6 +32,7 @@ import java.util.TreeMap;
 import java.util.concurrent.CompletableFuture;
 import java.util.concurrent.CopyOnWriteArrayList;
 import java.util.concurrent.atomic.AtomicInteger;
+import java.util.concurrent.locks.ReentrantLock;
 import java.util.function.Consumer;
 import java.util.function.Function;
 
@@ -339,21 +340,22 @@ public class JniTablePutsTest {
 
   /** Beyond that, a put waits. But its callbacks can't return before, so it goes on by and by. */
   static void callbacksTakeAsMuchMemoryAsAllowed() {
-    Object lock = new Object();
+    new Client().close(); // it doesn't bring back the default
+    ReentrantLock lock = new ReentrantLock();
     VorlPut[] rows = new VorlPut[240];
     Arrays.setAll(rows,
         i
         -> new Puts(ASYNC_PUT, "much" + i)
-               .cell(1, "q", "v".repeat(100_000))
-               .done(put -> {
-                 synchronized (lock) {
-                 }
-               })
-               .build());
+            .cell(1, "q", "v".repeat(100_000))
+            .done(put -> {
+              lock.lock();
+              lock.unlock();
+            })
+            .build());
     long start = System.nanoTime();
-    synchronized (lock) {
-      equal("put", 0, table.buffer(rows));
-    }
+    lock.lock();
+    equal("put", 0, table.buffer(rows));
+    lock.unlock();
     equal("it has waited", true, System.nanoTime() - start > 1_000_000_000);
     equal("flush", 0, table.flush());
   }

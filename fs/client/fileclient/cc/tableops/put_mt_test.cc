@@ -491,6 +491,7 @@ TEST(Triggers, WritersWaitForAStalledServer) {
   for (const How how : {Keep, Send}) {
     PutRig rig;
     const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 450'000);
+    const Changed<uint64_t> ofHeap(UNCALLED_PUTS_THRESHOLD, 1 << 30);  // not for these rows
     Gate server;
     const PutRecorder recorder(&rig, [&](size_t, PutResponse*) { server.Pass(); });
     std::atomic<int> taken = 0;
