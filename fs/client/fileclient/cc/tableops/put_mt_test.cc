@@ -589,6 +589,26 @@ TEST(Triggers, AllTablesShareTheRoomInJavasHeap) {
   for (Inode* const table : tables) table->DrainPutBuffers();
 }
 
+// Java needs an object for each cell, so rows of many small cells take much more than their bytes.
+TEST(Triggers, CellsTakeRoomInJavasHeap) {
+  Gate callback;
+  PutRig rig;
+  const Changed<uint64_t> limit(PUT_BUFFER_MEMORY_THRESHOLD, 50'000);
+  const Changed<uint64_t> ofHeap(UNCALLED_PUTS_THRESHOLD, 950'000);
+  const RowOptions row = {
+      .type = Async, .cells = 1000, .claimedSize = 10'000, .done = [&](int) { callback.Pass(); }};
+  std::atomic<int> taken = 0;
+  std::thread writer([&] {
+    ManualClock::sleepsUntilWoken = true;
+    while (taken < 20 && rig.Put(std::to_string(taken), Send, row) == 0) ++taken;
+  });
+  callback.WaitForArrivals(9);
+  std::this_thread::sleep_for(AWhile);
+  EXPECT_LT(taken, 20);
+  callback.Open();
+  writer.join();
+}
+
 // A program may do something once for all rows of a call, such as a commit.
 TEST(Triggers, RowsOfABufferShareOneCall) {
   PutRig rig;

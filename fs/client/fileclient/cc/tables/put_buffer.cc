@@ -411,14 +411,18 @@ void DbClntPutBuffer::End(JNIEnv* env) {
 
 void DbClntPutBuffer::ReleaseRows() {
   bool isBrief = !isGateway;
+  uint64_t numCells = 0;
   for (Row& row : rows) {
     isBrief = isBrief && row.put->hasBriefCallBack();
+    if (!isBrief) numCells += row.put->getNumCells();
     if (isGateway || row.put->isCalledBack()) continue;
     row.put->releaseInternalReference();
     if (!row.put->shouldBeFreedDuringFlush()) row.put = nullptr;
   }
   // Even one small row takes some KiB, and each row of Java much more than its bytes.
-  if (!isBrief) uncalledBytes = bytesUsed + 4096 + 256 * rows.size();
+  if (isBrief) return;
+  uncalledBytes = bytesUsed + 4096 + 256 * rows.size();
+  heapBytes = bytesUsed + 4096 + std::max<uint64_t>(256 * rows.size(), 100 * numCells);
 }
 
 void DbClntPutBuffer::CallBack(JNIEnv* env) {

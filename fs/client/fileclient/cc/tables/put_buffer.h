@@ -141,6 +141,7 @@ struct DbClntPutBuffer final : WriteBuffer {
   // About how many bytes the buffer takes until its callbacks have returned. 0 if none of them runs
   // code of the program: then they need no thread of the callback pool.
   uint64_t uncalledBytes = 0;
+  uint64_t heapBytes = 0;  // the same, with what Java needs for each cell
   std::condition_variable answered;
   std::condition_variable done;
 };

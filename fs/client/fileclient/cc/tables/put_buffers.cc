@@ -414,8 +414,9 @@ bool PutBuffers::HasRoomLocked(ServerName server) const {
 // How many bytes of this table may be under way or wait for their callbacks.
 uint64_t PutBuffers::MostUncalledLocked() const {
   const uint64_t ofAll = UNCALLED_PUTS_THRESHOLD;
-  const uint64_t ofOthers = uncalledOfAllTables_ - uncalled_.all();
-  return std::max<uint64_t>(PUT_BUFFER_MEMORY_THRESHOLD, ofAll - std::min(ofAll, ofOthers));
+  // What the other tables have, and what this one's cells take beyond uncalled_.
+  const uint64_t taken = heapOfAllTables_ - uncalled_.all();
+  return std::max<uint64_t>(PUT_BUFFER_MEMORY_THRESHOLD, ofAll - std::min(ofAll, taken));
 }
 
 void PutBuffers::AwaitRoomAt(ServerName server, Lock& lock) {
@@ -793,7 +794,7 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;
   uncalled_.Add(buffer->uncalledBytes);
-  uncalledOfAllTables_ += buffer->uncalledBytes;
+  heapOfAllTables_ += buffer->heapBytes;
   // A buffer has no bytes if there was no memory for its first row.
   if (buffer->bytesUsed > 0 && unflushedPutBytes_ + flushedPutBytes_ == 0) {
     UnsentData::Note(UnsentData::Tables, false);
@@ -816,7 +817,7 @@ void PutBuffers::MarkPutBufferClean(DbClntPutBuffer* done) {
     const Buffer buffer = std::move(inFlight_.extract(done->number).mapped());
     buffer->state = DbClntPutBuffer::Done;
     uncalled_.Remove(buffer->uncalledBytes);
-    uncalledOfAllTables_ -= buffer->uncalledBytes;
+    heapOfAllTables_ -= buffer->heapBytes;
     if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
       std::erase(feed->second, buffer);
       StartFeedLocked(feed->first);

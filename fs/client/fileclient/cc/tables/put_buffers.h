@@ -213,7 +213,8 @@ class PutBuffers {
   void WaitForRange(Lock& lock, std::string_view start, std::string_view end, uint64_t last,
                     bool awaitsCallbacks);
 
-  static inline std::atomic<uint64_t> uncalledOfAllTables_ = 0;  // the bytes in their uncalled_
+  // The `heapBytes` of all answered buffers, of all tables.
+  static inline std::atomic<uint64_t> heapOfAllTables_ = 0;
 
   Inode* const table_;
 
