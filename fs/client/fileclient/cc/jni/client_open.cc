@@ -67,7 +67,7 @@ uint64_t MostHeapOf(JNIEnv* env) {
 jlong OpenClientInternal(JNIEnv* env, jstring cluster, jlongArray ips, jstring auth, bool dontCache,
                          jobject jclientInitParams) {
   ClusterClientInitParams params = ReadJavaInitParams(env, jclientInitParams);
-  uint64_t unset = 0;
+  uint64_t unset = 0;  // otherwise an option has set it, or an earlier client
   UNCALLED_PUTS_THRESHOLD.compare_exchange_strong(unset, MostHeapOf(env) / 8);
   ClusterClient::SetTracing(params.allTrace.c_str());
   if (CacheAndRefClass(env) != 0) {
