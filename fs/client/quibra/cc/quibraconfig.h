@@ -55,6 +55,9 @@ class QuibraConfig : public QuibraMagic {
   int64_t bufferMaxMillis_ = 3000;
   std::string producerDefaultStreamName_;
   int32_t maxMessageSize_ = 1 << 20;
+  // While no callback of a partition returns, its messages may take so much more memory after each
+  // pause of their sender.
+  uint64_t uncalledStep_ = 1 << 20;
 
   // Consumers.
   std::string groupId_;  // empty: no group

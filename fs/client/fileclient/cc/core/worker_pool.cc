@@ -66,6 +66,7 @@ struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
   int lane = 0;
   bool isBlocked = false;
   bool hasBatch = false;
+  bool hasEndedSlow = false;  // its last item had a slow server, and it hasn't waited since
 
   Batch batch;  // items that it has taken, but not begun
   std::atomic<ServerName> server{NoServer};
@@ -317,8 +318,10 @@ void WorkerPool::MoveLocked(Worker* worker, Berths* to) {
 // Takes items for a worker if any may start now. If several lanes have equally few running items,
 // they take turns.
 bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
-  if (StartableLocked(*berths) <= 0) return false;
-  const bool hasRoom = berths->numRunning() < width_;
+  const bool goesOn = options_.keepsThreads && self->hasEndedSlow && berths->server != NoServer &&
+                      !berths->isNaming && berths->numQueued() > 0;
+  if (!goesOn && StartableLocked(*berths) <= 0) return false;
+  const bool hasRoom = goesOn || berths->numRunning() < width_;
   Lane* next = nullptr;
   for (int i = 1; i <= MaxLanes; i++) {
     Lane& lane = berths->lanes[(berths->lastLane + i) % MaxLanes];
@@ -356,6 +359,7 @@ bool WorkerPool::TakeLocked(Lock& lock, Worker* self) {
     }
     const int kept = std::max(width_ - common_.numRunning(), MaxLanes);
     if (closing_ || NumFreeLocked() > kept) return false;
+    self->hasEndedSlow = false;
     sleepers_.PushFront(self);
     self->bell->wait(lock);
     ListLink<Bell>* const place = self;
@@ -416,6 +420,7 @@ void WorkerPool::EndLocked(Worker* self) {
   self->hasBatch = false;
   Berths* const berths = std::exchange(self->berths, nullptr);
   const uint64_t startedAt = self->startedAt.exchange(0, std::memory_order_relaxed);
+  if (startedAt) self->hasEndedSlow = berths->server != NoServer;
   if (berths->server == NoServer) return;
 
   const uint64_t now = berths->lastUseAt = Now();

@@ -41,21 +41,23 @@ class UncalledBytes {
   // Waits until `hasRoom` is true, which must leave out excused bytes. `changed` has to be notified
   // when callbacks have returned. If `patience` bytes return without making room for any thread,
   // one goes on all the same. So `patience` must be several times as much as it writes then.
+  // `step` bytes are excused at a time. If they are many, slow callbacks cost more memory, but a
+  // thread with a lock that callbacks need waits less.
   void AwaitRoom(std::unique_lock<std::mutex>& lock, std::condition_variable& changed,
-                 const std::function<bool()>& hasRoom, uint64_t patience) {
+                 const std::function<bool()>& hasRoom, uint64_t patience, uint64_t step = 1 << 20) {
     const WorkerPool::BlockingScope blocking;
     const auto mayGoOn = [&] { return hasRoom() || returned_ >= patience; };
     if (numWaiting_++ == 0) returned_ = 0;
     for (uint64_t least = LeastMillis;;) {
       const uint64_t before = numChanges_;
-      const uint64_t pause = least + excused_ / BytesPerMilli;
+      const uint64_t pause = least + 8 * excused_ / step;
       Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause,
                              std::ref(mayGoOn));  // a copy would need memory, and may fail
       if (mayGoOn()) break;
       if (excused_ == all_) {
         least = std::min(2 * least, MostMillis);  // all else waits for a server, maybe for long
       } else if (numChanges_ == before) {
-        Excuse(Step);
+        Excuse(step);
         ++numChanges_;
         changed.notify_all();
       }
@@ -66,10 +68,9 @@ class UncalledBytes {
   }
 
  private:
-  // After 12 s without a callback, some 50 MiB are excused. If one returns every 100 ms, they pass
-  // for stuck until 10 MiB are.
-  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000, BytesPerMilli = 128 << 10,
-                            Step = 1 << 20;
+  // After 12 s without a callback, some 50 steps are excused. If one returns every 100 ms, they
+  // pass for stuck until 10 are.
+  static constexpr uint64_t LeastMillis = 20, MostMillis = 1000;
 
   void Excuse(uint64_t bytes) { excused_ = std::min(excused_ + bytes, all_); }
 

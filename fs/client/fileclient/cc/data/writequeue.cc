@@ -23,8 +23,10 @@ constexpr int LeastCallbacks = 32;
 }  // namespace
 
 WriteQueue& g_WriteQueue = *new WriteQueue;
-WorkerPool& g_CallbackPool = *new WorkerPool(
-    {.maxThreads = WriteQueue::MaxThreads, .replacesBlocked = false, .renamesItems = false});
+WorkerPool& g_CallbackPool = *new WorkerPool({.maxThreads = WriteQueue::MaxThreads,
+                                              .replacesBlocked = false,
+                                              .renamesItems = false,
+                                              .keepsThreads = true});
 int NumWBufToWaitBehind = 160;
 
 int BuffersToWaitBehind(int poolPages) {

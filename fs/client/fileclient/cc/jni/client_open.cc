@@ -48,22 +48,6 @@ void StartTrace() {
   InitGT(nullptr, nullptr, 128);
 }
 
-struct RuntimeMethods : JavaIds {
-  using JavaIds::JavaIds;
-  const jmethodID getRuntime = StaticMethod("getRuntime", "()Ljava/lang/Runtime;");
-  const jmethodID maxMemory = Method("maxMemory", "()J");
-};
-
-// How many bytes Java's heap may grow to; 0 if Java doesn't tell.
-uint64_t MostHeapOf(JNIEnv* env) {
-  const auto* const ids = IdsOfName<RuntimeMethods>(env, "java/lang/Runtime");
-  if (!ids) return 0;
-  const jobject runtime = env->CallStaticObjectMethod(ids->type, ids->getRuntime);
-  if (ClearJavaException(env)) return 0;
-  const jlong bytes = env->CallLongMethod(runtime, ids->maxMemory);
-  return ClearJavaException(env) ? 0 : bytes;
-}
-
 jlong OpenClientInternal(JNIEnv* env, jstring cluster, jlongArray ips, jstring auth, bool dontCache,
                          jobject jclientInitParams) {
   ClusterClientInitParams params = ReadJavaInitParams(env, jclientInitParams);

@@ -62,6 +62,12 @@ bool Fill(JNIEnv* env, const ClassSlot& wanted) {
   return true;
 }
 
+struct RuntimeMethods : JavaIds {
+  using JavaIds::JavaIds;
+  const jmethodID getRuntime = StaticMethod("getRuntime", "()Ljava/lang/Runtime;");
+  const jmethodID maxMemory = Method("maxMemory", "()J");
+};
+
 struct ErrorValueFields : JavaIds {
   using JavaIds::JavaIds;
   const jfieldID FID_errorVal = OptionalField("error", "I");
@@ -91,6 +97,15 @@ int CacheAndRefClass(JNIEnv* env) {
     if (!*wanted.slot && !Fill(env, wanted) && wanted.ifMissing != ClassSlot::MayLack) return 1;
   }
   return ByteBufferMethods::GetInfo(env) ? SecurityCacheAndRefClasses(env) : 1;
+}
+
+uint64_t MostHeapOf(JNIEnv* env) {
+  const auto* const ids = IdsOfName<RuntimeMethods>(env, "java/lang/Runtime");
+  if (!ids) return 0;
+  const jobject runtime = env->CallStaticObjectMethod(ids->type, ids->getRuntime);
+  if (ClearJavaException(env)) return 0;
+  const jlong bytes = env->CallLongMethod(runtime, ids->maxMemory);
+  return ClearJavaException(env) ? 0 : bytes;
 }
 
 const ByteBufferMethods* ByteBufferMethods::GetInfo(JNIEnv* env) {

@@ -3,6 +3,7 @@
 #include <jni.h>
 
 #include <atomic>
+#include <cstdint>
 #include <memory>
 #include <string>
 #include <utility>
@@ -35,6 +36,9 @@ extern std::atomic<jclass> bufferClass;
 
 // Finds the classes above. Answers 0, or 1 if Java lacks a class or method that is needed.
 int CacheAndRefClass(JNIEnv* env);
+
+// How many bytes Java's heap may grow to; 0 if Java doesn't tell.
+uint64_t MostHeapOf(JNIEnv* env);
 
 struct ByteBufferMethods : JavaIds {
   static const ByteBufferMethods* GetInfo(JNIEnv* env);

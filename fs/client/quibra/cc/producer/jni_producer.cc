@@ -90,6 +90,9 @@ NATIVE(jlong, OpenProducer)
   config.bufferMaxSize_ = bufferMaxSize;
   config.bufferMaxMillis_ = bufferMaxMillis;
   config.metadataMaxAgeMillis_ = metadataMaxAgeMillis;
+  // The larger the steps, the faster are programs with one lock, and the more do slow callbacks
+  // cost.
+  config.uncalledStep_ = std::clamp<uint64_t>(MostHeapOf(env) / 200, 1 << 20, 6 << 20);
   const auto jproducer = std::make_shared<const JavaGlobal>(env, obj);
   if (env->ExceptionCheck() || !*jproducer) return 0;
 

@@ -53,7 +53,8 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
     GTRACE(StreamsClient, DEBUG,
            "AddRecord: waiting on flushers, flushPendingSize_ %ld, totalSize_ %ld, numBatches_ %d",
            flushPendingSize_, unsentSize_, batches_.size());
-    uncalled_.AwaitRoom(lock, cv_, hasRoom, PatienceBytes + 8 * record->size());
+    uncalled_.AwaitRoom(lock, cv_, hasRoom, PatienceBytes + 8 * record->size(),
+                        producer_->config().uncalledStep_);
   }
   if (refuses_) return false;
 
