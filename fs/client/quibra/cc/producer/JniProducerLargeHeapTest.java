@@ -27,12 +27,11 @@ public class JniProducerLargeHeapTest {
       Producer producer = new Producer();
       long handle = producer.OpenProducer(
           "p", 300, true, /*parallelFlushersPerPartition=*/true, 32 << 20, 10, 300_000, null, null);
-      byte[] bytes = ("/s:t"
-          + "v".repeat(100))
-                         .repeat(AT_ONCE)
-                         .getBytes(UTF_8);
+      String message = "/s:t"
+          + "v".repeat(100);
+      byte[] bytes = message.repeat(AT_ONCE).getBytes(UTF_8);
       int[] ends = new int[3 * AT_ONCE];
-      Arrays.setAll(ends, i -> i / 3 * 104 + (i % 3 == 2 ? 104 : 4));
+      Arrays.setAll(ends, i -> (i / 3 + i % 3 / 2) * message.length() + (i % 3 == 2 ? 0 : 4));
       QuibraProducerResult[] results = new QuibraProducerResult[AT_ONCE];
       Arrays.setAll(results, i -> new QuibraProducerResult());
       long start = System.nanoTime();
