@@ -90,8 +90,7 @@ NATIVE(jlong, OpenProducer)
   config.bufferMaxSize_ = bufferMaxSize;
   config.bufferMaxMillis_ = bufferMaxMillis;
   config.metadataMaxAgeMillis_ = metadataMaxAgeMillis;
-  // The larger the steps, the faster are programs with one lock, and the more do slow callbacks
-  // cost.
+  // Programs with one lock need large steps, and a small heap has no room for them.
   config.uncalledStep_ = std::clamp<uint64_t>(MostHeapOf(env) / 200, 1 << 20, 6 << 20);
   const auto jproducer = std::make_shared<const JavaGlobal>(env, obj);
   if (env->ExceptionCheck() || !*jproducer) return 0;
