@@ -66,8 +66,6 @@ struct WorkerPool::Worker : ListLink<WorkerPool>, ListLink<WorkerPool::Bell> {
   int lane = 0;
   bool isBlocked = false;
   bool hasBatch = false;
-  // The slow server of its last item, unless it has waited for work since.
-  ServerName endedSlow = NoServer;
 
   Batch batch;  // items that it has taken, but not begun
   std::atomic<ServerName> server{NoServer};
@@ -319,11 +317,8 @@ void WorkerPool::MoveLocked(Worker* worker, Berths* to) {
 // Takes items for a worker if any may start now. If several lanes have equally few running items,
 // they take turns.
 bool WorkerPool::TakeFromLocked(Berths* berths, Worker* self) {
-  const bool goesOn = options_.keepsThreads && berths->server != NoServer &&
-                      self->endedSlow == berths->server && !berths->isNaming &&
-                      berths->numQueued() > 0;
-  if (!goesOn && StartableLocked(*berths) <= 0) return false;
-  const bool hasRoom = goesOn || berths->numRunning() < width_;
+  if (StartableLocked(*berths) <= 0) return false;
+  const bool hasRoom = berths->numRunning() < width_;
   Lane* next = nullptr;
   for (int i = 1; i <= MaxLanes; i++) {
     Lane& lane = berths->lanes[(berths->lastLane + i) % MaxLanes];
@@ -361,7 +356,6 @@ bool WorkerPool::TakeLocked(Lock& lock, Worker* self) {
     }
     const int kept = std::max(width_ - common_.numRunning(), MaxLanes);
     if (closing_ || NumFreeLocked() > kept) return false;
-    self->endedSlow = NoServer;
     sleepers_.PushFront(self);
     self->bell->wait(lock);
     ListLink<Bell>* const place = self;
@@ -422,7 +416,6 @@ void WorkerPool::EndLocked(Worker* self) {
   self->hasBatch = false;
   Berths* const berths = std::exchange(self->berths, nullptr);
   const uint64_t startedAt = self->startedAt.exchange(0, std::memory_order_relaxed);
-  if (startedAt) self->endedSlow = berths->server;
   if (berths->server == NoServer) return;
 
   const uint64_t now = berths->lastUseAt = Now();

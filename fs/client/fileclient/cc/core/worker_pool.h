@@ -89,9 +89,6 @@ class WorkerPool {
     // Whether GoOn() has an effect. Clear it if the items run code of the program, which may make
     // any request: then they keep the name that they began with, and its limits.
     bool renamesItems = true;
-    // Whether a worker that has ended a slow server's item may begin its next one, even if too many
-    // are running. Set it if items may wait for a lock: who has just had it gets it again soonest.
-    bool keepsThreads = false;
     // If not null, counts the queued items in the process's statistics.
     StatsCounter& (*numQueued)() = nullptr;
   };

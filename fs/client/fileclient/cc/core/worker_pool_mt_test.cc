@@ -373,31 +373,6 @@ TEST_F(WorkerPoolTest, AllSlowServersTogetherHaveABoundButEachHasAThread) {
   go.count_down();
 }
 
-TEST_F(WorkerPoolTest, MayKeepTheThreadsOfSlowServersAboveTheirBound) {
-  for (const bool keeps : {false, true}) {
-    std::latch first(1), others(1);
-    std::atomic<int> started = 0, next = 0, ofOther = 0;
-    WorkerPool pool({.maxThreads = 2, .keepsThreads = keeps});
-    pool.Start(2, Stack);
-    for (const ServerName server : {24, 32}) {
-      for (std::latch* end : {server == 24 ? &first : &others, &others}) {
-        pool.Enq(On(server, [&started, end] { started++, end->wait(); }), 0);
-      }
-      Until([&] { return started == (server == 24 ? 2 : 4); });
-      clock.Advance(WorkerPool::OverdueMillis);
-    }
-    for (int i = 0; i < 3; i++) pool.Enq(On(24, [&] { next++; }), 0);
-    pool.Enq(On(32, [&] { ofOther++; }), 0);
-    Until([&] { return !pool.HasQueued(); });
-    first.count_down();
-    if (keeps) Until([&] { return next == 3; });
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    EXPECT_EQ(keeps ? 3 : 0, next);
-    EXPECT_EQ(0, ofOther) << "or each slow server would get more and more threads";
-    others.count_down();
-  }
-}
-
 TEST_F(WorkerPoolTest, BusyContainersTakeNoThreadsFromSlowServers) {
   std::latch together(2);
   WorkerPool pool({.maxThreads = 2});

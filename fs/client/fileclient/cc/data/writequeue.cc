@@ -23,10 +23,8 @@ constexpr int LeastCallbacks = 32;
 }  // namespace
 
 WriteQueue& g_WriteQueue = *new WriteQueue;
-WorkerPool& g_CallbackPool = *new WorkerPool({.maxThreads = WriteQueue::MaxThreads,
-                                              .replacesBlocked = false,
-                                              .renamesItems = false,
-                                              .keepsThreads = true});
+WorkerPool& g_CallbackPool = *new WorkerPool(
+    {.maxThreads = WriteQueue::MaxThreads, .replacesBlocked = false, .renamesItems = false});
 int NumWBufToWaitBehind = 160;
 
 int BuffersToWaitBehind(int poolPages) {
