@@ -53,7 +53,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
     GTRACE(StreamsClient, DEBUG,
            "AddRecord: waiting on flushers, flushPendingSize_ %ld, totalSize_ %ld, numBatches_ %d",
            flushPendingSize_, unsentSize_, batches_.size());
-    uncalled_.AwaitRoom(lock, cv_, hasRoom, PatienceBytes + 8 * record->size(),
+    uncalled_.AwaitRoom(lock, room_, hasRoom, PatienceBytes + 8 * record->size(),
                         producer_->config().uncalledStep_);
   }
   if (refuses_) return false;
@@ -183,7 +183,7 @@ void QuibraSendBuffer::WaitForFlush(int64_t mark) {
   std::unique_lock<std::mutex> lock(mtx_);
   // A batch up to the mark that is in no flush yet can only be waiting for the end of an older
   // flush. So it is enough to look at the flushes that are under way.
-  cv_.wait(lock, [&] { return inFlush_.empty() || inFlush_.front().seqnum > mark; });
+  flushed_.wait(lock, [&] { return inFlush_.empty() || inFlush_.front().seqnum > mark; });
 }
 
 std::vector<QuibraSendBuffer::InFlush>::iterator QuibraSendBuffer::FindLocked(int64_t seqnum) {
@@ -202,7 +202,7 @@ void QuibraSendBuffer::FlusherAnswered(QuibraFlushBuffer* flush, int64_t firstSe
     place->answered = flush;
     place->uncalled = MemoryOf(numRecords, size);
     uncalled_.Add(place->uncalled);
-    cv_.notify_all();
+    room_.notify_all();
     isNext = allowMultipleFlushBuffers_ || place == inFlush_.begin();
     MakeDueFlushesLocked(&flushes);
     AdjustBucketLocked();
@@ -226,7 +226,8 @@ void QuibraSendBuffer::FlusherDone(int64_t firstSeqnum) {
   }
   Enqueue(flushes);
   if (next) g_CallbackPool.Enq(next, WriteQueue::Streams);
-  cv_.notify_all();
+  room_.notify_all();
+  flushed_.notify_all();
 }
 
 void QuibraSendBuffer::Drop(int err) {
@@ -238,7 +239,7 @@ void QuibraSendBuffer::Drop(int err) {
     FlushUpToLocked(numTotalBatches_, &flushes);
   }
   Enqueue(flushes);
-  cv_.notify_all();
+  room_.notify_all();
 }
 
 bool QuibraSendBuffer::TakeActivity() {

@@ -144,7 +144,9 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   std::vector<InFlush> inFlush_;  // the oldest first
 
   // Records have their answers, callbacks have returned, or refuses_ has become true.
-  std::condition_variable cv_;
+  std::condition_variable room_;
+  // A flush is over. Many threads may wait for that, so nothing else wakes them.
+  std::condition_variable flushed_;
 };
 
 }  // namespace vorl::fs
