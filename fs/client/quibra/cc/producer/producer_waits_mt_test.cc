@@ -244,15 +244,17 @@ TEST_P(ProducerWaits, EndThoughNoCallbackReturns) {
   }
 }
 
-// One partition's callbacks may take as many threads as they get. Others still run.
+// One partition's callbacks may take as many threads as they get. Others still run, also those of
+// the partition with the same number in another topic.
 TEST_P(ProducerWaits, HoldUpNoCallbackOfAnotherPartition) {
   Gate gate;
-  std::atomic<bool> called = false;
+  std::atomic<int> called = 0;
   TestProducer producer(With("33554432"));
   for (int i = 0; i < 100; ++i) producer.Send(t_, 0, Full, "", gate.Stop());
   EXPECT_TRUE(Eventually(AllAreAnswered));
-  producer.Send(t_, 1, Full, "", [&] { called = true; });
-  EXPECT_TRUE(Eventually([&] { return clock().Advance(10), called.load(); }));
+  producer.Send(t_, 1, Full, "", [&] { ++called; });
+  producer.Send(Topic("other"), 0, Full, "", [&] { ++called; });
+  EXPECT_TRUE(Eventually([&] { return clock().Advance(10), called == 2; }));
   gate.open = true;
 }
 

@@ -101,8 +101,7 @@ ServerName QuibraFlushBuffer::Server() {
   if (!isAnswered_) return server;
   // The slow callbacks of one partition may take all threads that their name gets, so partitions
   // have different names. But each name gets at least one thread, so there are only 64.
-  const uint32_t share = (sendBuffer_->topic().topicUniq + sendBuffer_->feedindex()) % 64;
-  return CallbacksOf(producer_, server) + 8 * share;
+  return CallbacksOf(producer_, server) + 8 * (sendBuffer_->number() % 64);
 }
 
 void QuibraFlushBuffer::Run(JNIEnv** env) {

@@ -115,6 +115,7 @@ class QuibraProducer final : public QuibraClient,
   TimeBasedFlusher timeBasedFlusher_;
   BufferPool bufferPool_;
   SizeBuckets buckets_;
+  std::atomic<uint32_t> numUsedSendBuffers_{0};
   CallCount calls_;
   WorkCount flushes_;
 };

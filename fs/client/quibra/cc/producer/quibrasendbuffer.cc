@@ -62,6 +62,7 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
   // All that takes memory comes first: once a record is taken, its callback has to run.
   if (isEmptyLocked()) EnterBucketsLocked(0, /*holdsRecords=*/true);
   if (batches_.empty()) batches_.reserve(numLastFlushed_);
+  if (numTotalBatches_ == 0) number_ = producer_->numUsedSendBuffers_++;
   if (needsBatch()) batches_.emplace_back(++numTotalBatches_);
   if (canWait) newestBounded_ = numTotalBatches_;  // even if a callback has begun the batch
   batches_.back().AddRecordToBatch(record, claim);

@@ -54,6 +54,8 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   const TopicIdentity& topic() const { return *topic_; }
   int feedindex() const { return feedindex_; }
   int feedid() const { return feedid_; }
+  // The producer's send buffers are numbered in the order of their first records.
+  uint32_t number() const { return number_; }
   // The server that a flush will ask first, or NoServer if that isn't known.
   ServerName Server() const;
 
@@ -123,6 +125,7 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   const int feedindex_;
   const int feedid_;
   const bool allowMultipleFlushBuffers_;
+  uint32_t number_ = 0;  // set before the first flush, and then never changed
 
   std::mutex mtx_;  // guards all below
   bool refuses_ = false;
