@@ -132,6 +132,9 @@ class CidCache {
 
   // Asks the location service for several containers at once. The answer isn't cached.
   int getContainerInfo(const uint32_t* cidList, int cidLen, rada::ContainerLookupResponse* resp);
+  // Asks the location service for the container's master, whatever is cached. Answers the binding
+  // that GetBinding would give for it, or null if there is none.
+  RpcBinding* AskForMaster(uint32_t cid);
 
   // Snapshots and volumes.
 

@@ -91,6 +91,14 @@ int CidCache::getContainerInfo(const uint32_t* cidList, int cidLen,
   });
 }
 
+RpcBinding* CidCache::AskForMaster(uint32_t cid) {
+  cid = LocatedBy(cid);
+  rada::ContainerLookupResponse reply;
+  if (getContainerInfo(&cid, 1, &reply) || reply.containers().empty()) return nullptr;
+  const int row = servers_.AddServer(reply.containers(0).mserver(), rada_->getIPType());
+  return row ? servers_[row].BindingFor(cid) : nullptr;
+}
+
 int CidCache::getClusterInfo(rada::ClusterInfoResponse* resp, bool diskUsageOnly) {
   constexpr RadaPolicy Policy = {.procedure = rada::ClusterInfoProc,
                                  .function = "getClusterInfo",

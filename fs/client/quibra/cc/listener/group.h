@@ -148,6 +148,10 @@ class Group {
            HeartbeatResponse* reply, MetaServerHBWorkItem* item);
   // Has the pool run `send`, unless the last heartbeat of this item is still under way.
   void RunOneLocked(MetaServerHBWorkItem* item, std::function<void()> send);
+  // Call this after heartbeats for this container have failed. If another server has taken over the
+  // container, the member turns to that one. Waits for nothing.
+  void SeekSuccessorLocked(const RpcBindingAndClusterClient& server, uint32_t cid);
+  void FollowSuccessor(const RpcBindingAndClusterClient& server, uint32_t cid);
   void SendHeartbeat(const RpcBindingAndClusterClient& server);
   void TakeNewsLocked(const RpcBindingAndClusterClient& server, const SubscriptionResponse& news,
                       Tick sentAt);
@@ -162,9 +166,12 @@ class Group {
   Queues perStreamSubscrWorkQMap_;
   std::condition_variable idleCV_;  // a queue has no work in progress any more
   std::map<RpcBindingAndClusterClient, MetaServerHBWorkItem> perServerHBWorkItemMap_;
+  // The servers and containers for which FollowSuccessor() is under way.
+  std::set<std::pair<RpcBindingAndClusterClient, uint32_t>> seeking_;
   Tick tick_ = 0;
 
   RpcBindingAndClusterClient joinServer_;  // without a binding until a join has succeeded
+  uint32_t joinCid_ = 0;                   // the container of its meta tablet
   MetaServerHBWorkItem joinerHBWorkItem_;
   std::shared_ptr<QuibraJoinCallback> joinCallback_;
   uint64_t groupGenerationID_ = 0;

@@ -753,7 +753,7 @@ TEST_F(Groups, AsksAgainOnceTooManyHeartbeatsHaveFailed) {
     int tolerated;  // failures in a row
   } cases[] = {
       {"time-outs, as with a server that hangs", {.status = ETIMEDOUT}, 10},
-      {"closed connections, as with a dead server", {.drop = true}, 1},
+      {"closed connections, as with a server that restarts", {.drop = true}, 10},
   };
   Member a("a");
   ASSERT_EQ(0, a.Subscribe({topic_}));
@@ -870,6 +870,42 @@ TEST_F(Groups, AJoinedMemberFindsTheServerThatTakesOver) {
   a.Destroy();
   cluster_.ReviveServer(master);
   EXPECT_THAT(joiner->reasons, ElementsAre(UNKNOWN_MEMBER_ID));
+}
+
+TEST_F(Groups, LookForADeadServersSuccessorWhileHeartbeatsGoOn) {
+  for (const bool joins : {false, true}) {
+    SCOPED_TRACE(joins ? "joined" : "subscribed");
+    Member a("a", {{"streams.consumer.default.stream", path_}});
+    const auto joiner = std::make_shared<Joiner>(&a.group());
+    const auto timesAdmitted = [&] {
+      return joins ? joiner->elections.load() : Calls(Streams, ListenerSubscriptionProc);
+    };
+    if (joins) {
+      ASSERT_EQ(STATUS_OK, Joiner::Join(joiner).joinstatus());
+    } else {
+      ASSERT_EQ(0, a.Subscribe({topic_}));
+    }
+    ASSERT_TRUE(Eventually([&] { return timesAdmitted() == 1; }));
+    ASSERT_TRUE(MoreCalls(ListenerHeartbeatProc, 2));
+
+    // After five failures the heartbeats succeed, so they don't make the member look again.
+    Inject(Streams, ListenerHeartbeatProc, {.times = 5, .drop = true});
+    Forge<HeartbeatResponse>(
+        Streams, ListenerHeartbeatProc,
+        [](HeartbeatResponse* reply) { reply->Clear(), reply->set_status(0); }, Always);
+    cluster_.KillRada(0);
+    EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 8)) << "the search must not hold them up";
+    EXPECT_EQ(1, timesAdmitted());
+    int master = 0;
+    while (!cluster_.IsMaster(MetaTablet().cid(), master)) ++master;
+    const int successor = (master + 1) % StreamWorld::Servers;
+    cluster_.server(successor).Heal();
+    cluster_.PlaceContainer(MetaTablet().cid(), {successor});
+    cluster_.ReviveRada(0);
+    EXPECT_TRUE(Eventually([&] { return timesAdmitted() == 2; }));
+    Heal();
+    a.Destroy();
+  }
 }
 
 TEST_F(Groups, AFailedJoinTellsWhy) {

@@ -16,6 +16,12 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::Metaserverhbworkitem;
 
+// A dead server resets connections. Another one may have taken over, which doesn't know this member
+// yet and gives its partitions to others. So the member asks for it soon.
+bool SeemsDead(int err, int missedHeartbeats) {
+  return err == ECONNRESET && missedHeartbeats > 1;
+}
+
 bool NeedOnJoinNotification(JoinStatusCode status) {
   return status == LEADER_ELECTED;
 }
@@ -91,6 +97,36 @@ int Group::Send(const RpcBindingAndClusterClient& server, ListenerLock& lock,
   return err;
 }
 
+// The location service may be away for longer than the server. So heartbeats don't wait for its
+// answer: they notice at once that the server is back.
+void Group::SeekSuccessorLocked(const RpcBindingAndClusterClient& server, uint32_t cid) {
+  const std::pair asked(server, cid);
+  if (seeking_.contains(asked)) return;
+  listener_->RunOnPool([this, asked] {
+    CodeOf([&] { return FollowSuccessor(asked.first, asked.second), 0; });
+    const ListenerLock lock = listener_->Lock();
+    seeking_.erase(asked);
+  });
+  seeking_.insert(asked);
+}
+
+void Group::FollowSuccessor(const RpcBindingAndClusterClient& server, uint32_t cid) {
+  const RpcBinding* master = nullptr;
+  {
+    const UserScope user(*listener_, server.second);
+    if (!user.error()) master = server.second->cidCache_.AskForMaster(cid);
+  }
+  if (!master || master == server.first) return;
+  ListenerLock lock = listener_->Lock();
+  for (const auto& [streamName, queue] : perStreamSubscrWorkQMap_) {
+    if (queue.server != server || queue.metaTablet.cid() != cid) continue;
+    listener_->subscriptions().RefreshLaterLocked(streamName, 0);
+  }
+  const bool isJoins = joinServer_ == server && joinCid_ == cid;
+  lock.unlock();
+  if (isJoins) InitJoinerHBWorkItem(server.first);
+}
+
 // Heartbeats for subscriptions.
 
 void Group::SendHeartbeat(const RpcBindingAndClusterClient& server) {
@@ -114,10 +150,11 @@ void Group::SendHeartbeat(const RpcBindingAndClusterClient& server) {
     return;
   }
 
-  // A dead server resets connections. Another server may have taken over, which doesn't know this
-  // member yet and gives its partitions to others. So the member looks for that server soon.
-  const int tolerated = err == ECONNRESET ? 1 : kMissedHBThreshold;
-  if (err != ENOENT && item.missedServerHB <= tolerated) return;
+  if (err != ENOENT && item.missedServerHB <= kMissedHBThreshold) {
+    if (!SeemsDead(err, item.missedServerHB)) return;
+    for (const FidMsg& fid : request.streamfids()) SeekSuccessorLocked(server, fid.cid());
+    return;
+  }
   if (err == ENOENT || (item.missedServerHB - kMissedHBThreshold) % 60 == 1) {
     GTRACE(StreamsListener, ERROR,
            "Running full rediscovery because server %p sent err %d and missHBs %d", server.first,
@@ -202,6 +239,7 @@ int Group::InitJoinerHBWorkItem(const RpcBinding* lost) {
     GTRACE(StreamsListener, INFO, "InitJoinerHBWorkItem: reinit of binding and clusterclient");
   }
   joinServer_ = server;
+  joinCid_ = metaTablet.cid();
   return 0;
 }
 
@@ -219,6 +257,8 @@ void Group::SendJoinHeartbeat() {
     lock.unlock();
     InitJoinerHBWorkItem(isLost ? server.first : nullptr);
     lock.lock();
+  } else if (SeemsDead(err, joinerHBWorkItem_.missedServerHB) && joinServer_ == server) {
+    SeekSuccessorLocked(server, joinCid_);
   }
   if (err == ENOENT) reply.mutable_joininfo()->set_joinstatus(UNKNOWN_MEMBER_ID);
   // If the consumer has joined again meanwhile, the reply may be for its former member id.
