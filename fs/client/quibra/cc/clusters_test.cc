@@ -60,10 +60,11 @@ TEST(ALateCluster, IsFoundByProducersAndConsumers) {
       EXPECT_EQ(cluster.streams().Read(stream, "t", 0).at(1).producer, user);
       EXPECT_EQ(cluster.streams().groups().Owners(stream, "g", "t")[0], user);
 
-      cluster.files().Remove("/s");
-      const FidMsg another = cluster.AddStream("/s");
+      // The name never stands for nothing, for `late` would look again only after many hours.
+      const FidMsg another = cluster.AddStream("/another");
       cluster.streams().AddTopic(another, "t", 1);
       cluster.streams().Append(another, "t", 0, {{.value = "new"}});
+      cluster.files().Rename("/another", "/s");
       EXPECT_EQ(late.Next(), "0");
     });
   }
