@@ -528,5 +528,19 @@ TEST_F(OpenFiles, ReadersOfBothCachesNeverSeeAnotherFile) {
   }
 }
 
+TEST_F(OpenFiles, APurgeCountsOnceItsPathsAreGone) {
+  FidCache& paths = *client_->fidCache_;
+  for (uint32_t i = 0; i < 5000; ++i) {
+    paths.CreateFidCacheEntry("/d/" + std::to_string(i), Fid(1, i, 1));
+  }
+  paths.CreateFidCacheEntry("/d/last", dir_);
+  const PurgeCount before = paths.Purges();
+  const char* const prefix = "/d/";
+  std::jthread purge([&] { paths.PurgeFidCacheEntries(1, &prefix); });
+  while (paths.Purges() == before) std::this_thread::yield();
+  Fid fid;
+  EXPECT_FALSE(paths.GetFidFromCache("/d/last", &fid));
+}
+
 }  // namespace
 }  // namespace vorl::fs

@@ -131,6 +131,8 @@ FidCache::Finding FidCache::FoundInLocked(std::string_view dirname, uid_t uid, P
   return {uid, now, known && known->uid == uid ? known->checked : now, since, dir};
 }
 
+// Call this after the entries have been dropped. Look-ups don't wait for the mutex, and one that
+// began with the new count would else still find an old directory, and enter the paths below it.
 void FidCache::NotePurgeLocked(std::string_view prefix) {
   purged_[purges_++ % PurgesKept] = prefix.substr(0, MaxPathLen);
 }
@@ -218,12 +220,12 @@ void FidCache::ForgetStale(std::string_view path, const Fid& stale) {
 bool FidCache::Delete(std::string_view path, const Fid* only, Fid* fid) {
   path = WithoutOwnCluster(*client_, path);
   Hold hold(fidcacheMutex_);
-  NotePurgeLocked(path);
   const FidEntry* const entry = FindLocked(path, NameHash(path));
-  if (!entry || (only && entry->fid != *only)) return false;
-  const bool live = entry->IsLive(Clock::Get().WallSeconds());
+  const bool drops = entry && (!only || entry->fid == *only);
+  const bool live = drops && entry->IsLive(Clock::Get().WallSeconds());
   if (live && fid) *fid = entry->fid;
-  DropLocked(entry->place);
+  if (drops) DropLocked(entry->place);
+  NotePurgeLocked(path);
   return live;
 }
 
@@ -268,12 +270,12 @@ void FidCache::PurgeBelow(const Fid& dir) {
 }
 
 void FidCache::PurgeLocked(std::string_view prefix) {
-  NotePurgeLocked(prefix);
   auto next = byPath_.lower_bound(prefix);
   while (next != byPath_.end() && next->first.starts_with(prefix)) {
     client_->itab_->Invalidate(next->second.fid, /*force=*/false);
     DropLocked(next++);
   }
+  NotePurgeLocked(prefix);
 }
 
 size_t FidCache::size() {
