@@ -278,6 +278,12 @@ bool WorkerPool::HasQueued() {
   return (own ? own : &common_)->numQueued() > 0;
 }
 
+bool WorkerPool::HasQueued(ServerName server) {
+  std::lock_guard lock(mtx_);
+  const Berths* const slow = FindLocked(server);
+  return (slow ? slow : &common_)->numQueued() > 0;
+}
+
 void WorkerPool::GoOn(ServerName server) {
   if (thisWorker_ && thisWorker_->pool->options_.renamesItems) thisWorker_->Begin(server);
 }

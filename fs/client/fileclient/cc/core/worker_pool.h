@@ -157,6 +157,8 @@ class WorkerPool {
   // Whether an item waits for a berth. On a worker of this pool, only berths like its own count:
   // the common ones, or those of the same slow server. On other threads, the common ones count.
   bool HasQueued();
+  // Whether an item for this server would have to wait for a berth behind others.
+  bool HasQueued(ServerName server);
   // Call this in an item that sends one request after another, before each of them. Then only a
   // single request that takes too long makes the item overdue.
   static void GoOn(ServerName server);

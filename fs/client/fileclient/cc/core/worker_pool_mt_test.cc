@@ -228,6 +228,8 @@ TEST_F(WorkerPoolTest, TellsWhoseQueueIsFull) {
   for (const auto& c : cases) {
     EXPECT_EQ(pool.IsFull(c.lane, c.server), c.full) << c.what;
   }
+  EXPECT_TRUE(pool.HasQueued(Hung));
+  Until([&] { return !pool.HasQueued(Well); });
   std::jthread writer([&] {
     pool.Wait(0, Well);
     pool.Wait(0, Hung);

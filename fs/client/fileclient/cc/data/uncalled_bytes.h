@@ -51,9 +51,11 @@ class UncalledBytes {
     for (uint64_t least = LeastMillis;;) {
       const uint64_t before = numChanges_;
       const uint64_t pause = least + 8 * excused_ / step;
-      Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause,
-                             std::ref(mayGoOn));  // a copy would need memory, and may fail
-      if (mayGoOn()) break;
+      // A copy of mayGoOn would need memory, and may fail.
+      if (Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause,
+                                 std::ref(mayGoOn))) {
+        break;
+      }
       if (excused_ == all_) {
         least = std::min(2 * least, MostMillis);  // all else waits for a server, maybe for long
       } else if (numChanges_ == before) {
@@ -66,6 +68,9 @@ class UncalledBytes {
     returned_ = 0;
     ++numChanges_;
   }
+  // Call this right after AwaitRoom() if the thread takes no room after all. Otherwise such threads
+  // would pass for progress, and while they come and go, no bytes would be excused for the others.
+  void TakeNoRoom() { --numChanges_; }
 
  private:
   // After 12 s without a callback, some 50 steps are excused. If one returns every 100 ms, they

@@ -56,13 +56,17 @@ bool BufferPool::TryAdvance(uint64_t size) {
   return true;
 }
 
-uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
+uint64_t BufferPool::TryClaim(uint64_t size) {
+  if (hasWaiters_.load(std::memory_order_relaxed)) return 0;
+  const uint64_t want = std::min(size, maxGrantSz_);
+  return TryAdvance(want) || TryGrant(want) ? want : 0;
+}
+
+uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait,
+                                       const std::function<bool()>& needsNone) {
   const uint64_t want = std::min(size, maxGrantSz_);
   if (!canWait) {
     poolSz_.fetch_add(want, std::memory_order_relaxed);
-    return want;
-  }
-  if (!hasWaiters_.load(std::memory_order_relaxed) && (TryAdvance(want) || TryGrant(want))) {
     return want;
   }
 
@@ -73,8 +77,16 @@ uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait) {
   claimWaiters_.push_back(&waiter);
   hasWaiters_ = true;
   // The patience is that of GrantFirstLocked().
-  uncalled_.AwaitRoom(lock, waiter.cv, [&] { return GrantLocked(), waiter.granted; }, UINT64_MAX);
-  return want;
+  const auto mayGoOn = [&] {
+    GrantLocked();
+    return waiter.granted || (needsNone && needsNone());
+  };
+  uncalled_.AwaitRoom(lock, waiter.cv, std::ref(mayGoOn), UINT64_MAX);
+  if (waiter.granted) return want;
+  uncalled_.TakeNoRoom();
+  std::erase(claimWaiters_, &waiter);
+  GrantLocked();
+  return 0;
 }
 
 // Callbacks never wait for room. If they go on claiming as much as is released, there is never any.

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <mutex>
 
 #include "fs/client/fileclient/cc/data/uncalled_bytes.h"
@@ -19,8 +20,12 @@ class BufferPool {
   // Claims room for a record of this size, and answers how many bytes it has claimed. A very large
   // record claims less than its size. With `canWait`, the thread waits until there is room, and
   // those that wait are served in the order of their arrival. Without it, the claim may go beyond
-  // the pool's limit.
-  uint64_t GetClaimForRecord(uint64_t size, bool canWait);
+  // the pool's limit. A thread that waits goes on without a claim once `needsNone` answers true,
+  // and then the answer is 0. `needsNone` is called with the pool's mutex held.
+  uint64_t GetClaimForRecord(uint64_t size, bool canWait,
+                             const std::function<bool()>& needsNone = nullptr);
+  // The same, but never waits. Answers 0 if the thread would have to.
+  uint64_t TryClaim(uint64_t size);
   void ReleaseClaim(uint64_t claim);
   // Call these two for a claim whose records are stored: before their callbacks, and afterwards.
   // The second one releases the claim.

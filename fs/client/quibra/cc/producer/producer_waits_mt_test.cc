@@ -61,6 +61,19 @@ class ProducerWaits : public ProducerTest<2>, public testing::WithParamInterface
             {"message.max.bytes", "4194304"},
             {"streams.parallel.flushers.per.partition", GetParam()}};
   }
+
+  // Gives the two partitions different servers, and answers the first one's.
+  standin::Node& SplitPartitions() {
+    tables_.Split(fid_, "\3p001");
+    const auto tablets = tables_.Tablets(fid_);
+    const auto masterOf = [&](const TabletDesc& tablet) {
+      int server = 0;
+      while (!cluster_.IsMaster(tablet.fid().cid(), server)) ++server;
+      return server;
+    };
+    EXPECT_NE(masterOf(tablets[0]), masterOf(tablets[1]));
+    return cluster_.server(masterOf(tablets[0]));
+  }
 };
 using ProducerOrder = ProducerWaits;  // for tests that choose their own settings
 INSTANTIATE_TEST_SUITE_P(ParallelFlushers, ProducerWaits, testing::Values("true", "false"));
@@ -90,7 +103,7 @@ TEST(ProducerPool, CountsSmallClaimsOfManyThreadsOnce) {
   std::vector<std::future<void>> threads;
   for (int thread = 0; thread < 20; ++thread) {
     threads.push_back(Aside([&] {
-      for (uint64_t size = 1; size < 250; ++size) claimed += pool.GetClaimForRecord(size, true);
+      for (uint64_t size = 1; size < 250; ++size) claimed += pool.TryClaim(size);
     }));
   }
   threads.clear();
@@ -121,6 +134,32 @@ TEST(ProducerPool, LetsASenderInThoughCallbacksTakeAllRoom) {
     EXPECT_EQ(waiter->get(), 100u);
   }
   EXPECT_EQ(pool.BytesUsed(), 10440u);
+}
+
+// The callbacks may need a lock that the sender holds.
+TEST(ProducerPool, LetsASenderInThoughOthersGoOnWithoutAClaim) {
+  ManualClock& clock = ManualClock::ForGood();
+  BufferPool pool(0);
+  for (int i = 0; i < 5; ++i) pool.NoteAnswered(pool.GetClaimForRecord(2048, true));
+  auto sender = Aside([&] { return pool.GetClaimForRecord(2048, true); });
+  for (int i = 0; i < 5 && StillWaits(sender); ++i) {
+    std::atomic<bool> needsNone = false;
+    auto other = Aside([&] { return pool.GetClaimForRecord(1, true, [&] { return +needsNone; }); });
+    EXPECT_TRUE(StillWaits(other));
+    needsNone = true;
+    EXPECT_EQ(other.get(), 0u);
+    clock.Advance(20);
+  }
+  EXPECT_TRUE(IsDone(sender));
+  pool.NoteCalledBack(2048);
+}
+
+TEST(ProducerPool, ClaimsWithoutALineOnceTheLastWaiterHasLeft) {
+  BufferPool pool(0);
+  for (int i = 0; i < 5; ++i) pool.GetClaimForRecord(2048, true);
+  EXPECT_EQ(pool.GetClaimForRecord(1, true, [] { return true; }), 0u);
+  pool.ReleaseClaim(1);
+  EXPECT_EQ(pool.TryClaim(1), 1u);
 }
 
 TEST_P(ProducerWaits, HoldSendersBackButNoCallback) {
@@ -575,19 +614,11 @@ TEST_P(ProducerWaits, HoldSendersBackWhileTheWriterPoolsQueueIsFull) {
 
 TEST_F(ProducerOrder, NeedsNoServerButThePartitionsOwn) {
   TestProducer producer({{"streams.parallel.flushers.per.partition", "true"}}), other;
-  tables_.Split(fid_, "\3p001");
+  standin::Node& hung = SplitPartitions();
   for (const int partition : {0, 1}) {
     EXPECT_THAT(producer.Deliver(t_, partition), testing::EndsWith("@0"));
     EXPECT_THAT(other.Deliver(t_, partition), testing::EndsWith("@1"));
   }
-  const auto tablets = tables_.Tablets(fid_);
-  const auto masterOf = [&](const TabletDesc& tablet) {
-    int server = 0;
-    while (!cluster_.IsMaster(tablet.fid().cid(), server)) ++server;
-    return server;
-  };
-  ASSERT_NE(masterOf(tablets[0]), masterOf(tablets[1]));
-  standin::Node& hung = cluster_.server(masterOf(tablets[0]));
   hung.Inject(Tables, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
   for (int i = 0; i < 8; ++i) producer.Send(t_, 0, Full);
   ASSERT_TRUE(hung.WaitForDelayed(2));
@@ -598,6 +629,40 @@ TEST_F(ProducerOrder, NeedsNoServerButThePartitionsOwn) {
   EXPECT_TRUE(Eventually([&] { return sent.calls == 1; }));
   hung.Heal();
   hung.EndDelays();
+}
+
+// The records of a partition whose server hangs take all the producer's memory.
+TEST_P(ProducerWaits, HoldUpNoSenderThatNeedsLittleMemory) {
+  standin::Node& hung = SplitPartitions();
+  TestProducer producer(With("10240"));
+  for (const int partition : {0, 1}) producer.Deliver(t_, partition);
+  hung.Inject(Tables, PutProc, {.times = 1000, .delayMillis = standin::Fault::Long});
+  const std::string value(2048, 'v');
+  for (int i = 0; i < 5; ++i) producer.Send(t_, 0, value);
+  auto sender = Aside([&] { producer.Send(t_, 0, value); });
+  EXPECT_TRUE(StillWaits(sender));
+
+  Gate gate;
+  const PoolWork running(gate.Stop(), {.lane = WriteQueue::Streams});
+  const PoolWork queued(gate.Stop(), {.lane = WriteQueue::Streams});
+  std::atomic<int> accepted = 0;
+  auto other = Aside([&] {
+    for (; accepted < 40; ++accepted) producer.Send(t_, 1, std::string(100, 'v'));
+  });
+  // The other partition may hold half its share. While flushes wait for a thread, its batches get
+  // some time to fill.
+  EXPECT_TRUE(Eventually([&] { return accepted == 17; }));
+  EXPECT_TRUE(StillWaits(other));
+  EXPECT_EQ(accepted, 17);
+  clock().Advance(200);
+  EXPECT_TRUE(Eventually([&] { return accepted == 18; }));
+  gate.open = true;
+  EXPECT_TRUE(Eventually([&] { return IsDone(other); }));
+  EXPECT_TRUE(Eventually([&] { return Values("t", 1).size() > 17; }));
+  EXPECT_TRUE(StillWaits(sender));
+  hung.Heal();
+  hung.EndDelays();
+  sender.get();
 }
 
 TEST_F(ProducerOrder, HoldsForAThreadThatSendsWhileItEnds) {
@@ -662,7 +727,7 @@ TEST_P(ProducerWaits, CloseForSendersThatWaitAndForTheirRecords) {
   for (int i = 0; i < 5; ++i) producer.Send(t_, 0, value, "", gate.Stop());
   EXPECT_TRUE(gate.WaitUntilReached());
   streams_topic_partition_t tp;
-  streams_topic_partition_create(t_.c_str(), 1, &tp);
+  streams_topic_partition_create(t_.c_str(), 0, &tp);
   ProducerRecordC record(As<QuibraTopicFeed>(tp), "", value);
   int calls = 0;
   record.BeginUse(
@@ -678,7 +743,7 @@ TEST_P(ProducerWaits, CloseForSendersThatWaitAndForTheirRecords) {
   gate.open = true;
   closer.get();
   EXPECT_EQ(calls, sender.get() == 0);
-  EXPECT_EQ(Values("t").size(), 5u);
+  EXPECT_EQ(Values("t").size(), 5u + calls);
   EXPECT_EQ(producer->Send(&record), EINVAL);
   streams_topic_partition_destroy(tp);
 }

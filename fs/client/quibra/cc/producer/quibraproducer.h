@@ -104,7 +104,8 @@ class QuibraProducer final : public QuibraClient,
   void FinishClose();
 
   // send.cc
-  int AddToSendBuffer(ProducerRecordCommon* record, uint64_t claim, bool canWait);
+  uint64_t ClaimRoom(QuibraSendBuffer* buffer, uint64_t size, bool canWait);
+  int AddToSendBuffer(ProducerRecordCommon* record, uint64_t* claim, bool canWait);
   void CheckAndForceFlush();
   bool FlushIdleBuffers();
 

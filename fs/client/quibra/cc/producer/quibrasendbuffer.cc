@@ -82,7 +82,11 @@ bool QuibraSendBuffer::AddRecord(ProducerRecordCommon* record, uint64_t claim, b
 }
 
 void QuibraSendBuffer::AdjustBucketLocked() {
-  EnterBucketsLocked(MayFlushLocked() ? flushPendingSize_ : 0, !isEmptyLocked());
+  const uint64_t flushable = MayFlushLocked() ? flushPendingSize_ : 0;
+  const uint64_t held = unsentSize_ + uncalled_.all();
+  EnterBucketsLocked(flushable, !isEmptyLocked());
+  heldSize_.store(held, std::memory_order_relaxed);
+  busySize_.store(held - flushable, std::memory_order_relaxed);
 }
 
 void QuibraSendBuffer::EnterBucketsLocked(uint64_t flushable, bool holdsRecords) {

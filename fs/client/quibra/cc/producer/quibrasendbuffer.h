@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -86,6 +87,10 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   // Lets the buffer take no more records. Those that wait are flushed, or if `err` isn't 0, they
   // fail with it.
   void Drop(int err);
+  // The memory that the buffer's records take, and how much of it would stay if the buffer was
+  // flushed now. These two need no lock.
+  uint64_t heldSize() const { return heldSize_.load(std::memory_order_relaxed); }
+  uint64_t busySize() const { return busySize_.load(std::memory_order_relaxed); }
   // Whether the buffer has taken a record since this was called last.
   bool TakeActivity();
   // If the buffer is empty, it takes no records until Reopen(). Answers whether that is so.
@@ -126,6 +131,9 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   const int feedid_;
   const bool allowMultipleFlushBuffers_;
   uint32_t number_ = 0;  // set before the first flush, and then never changed
+
+  std::atomic<uint64_t> heldSize_{0};
+  std::atomic<uint64_t> busySize_{0};
 
   std::mutex mtx_;  // guards all below
   bool refuses_ = false;
