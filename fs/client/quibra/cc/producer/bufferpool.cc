@@ -76,11 +76,11 @@ uint64_t BufferPool::GetClaimForRecord(uint64_t size, bool canWait,
   if (claimWaiters_.empty()) releasedSz_ = 0;
   claimWaiters_.push_back(&waiter);
   hasWaiters_ = true;
-  // The patience is that of GrantFirstLocked().
   const auto mayGoOn = [&] {
     GrantLocked();
     return waiter.granted || (needsNone && needsNone());
   };
+  // The patience is that of GrantFirstLocked().
   uncalled_.AwaitRoom(lock, waiter.cv, std::ref(mayGoOn), UINT64_MAX);
   if (waiter.granted) return want;
   uncalled_.TakeNoRoom();

@@ -21,7 +21,8 @@ class BufferPool {
   // record claims less than its size. With `canWait`, the thread waits until there is room, and
   // those that wait are served in the order of their arrival. Without it, the claim may go beyond
   // the pool's limit. A thread that waits goes on without a claim once `needsNone` answers true,
-  // and then the answer is 0. `needsNone` is called with the pool's mutex held.
+  // and then the answer is 0. `needsNone` is called with the pool's mutex held, so it must take no
+  // send buffer's mutex.
   uint64_t GetClaimForRecord(uint64_t size, bool canWait,
                              const std::function<bool()>& needsNone = nullptr);
   // The same, but never waits. Answers 0 if the thread would have to.
@@ -65,7 +66,7 @@ class BufferPool {
   std::atomic<bool> hasWaiters_{false};  // changed under poolMutex_
 
   alignas(64) std::atomic<uint64_t> poolSz_{0};      // lowered under poolMutex_
-  std::mutex poolMutex_;                             // innermost
+  std::mutex poolMutex_;                             // quibrasendbuffer.h has the order
   std::deque<BufferPoolClaimWaiter*> claimWaiters_;  // guarded by poolMutex_; the oldest first
   uint64_t releasedSz_ = 0;  // guarded by poolMutex_; the bytes released for the first in line
   UncalledBytes uncalled_;   // guarded by poolMutex_

@@ -144,7 +144,8 @@ TEST(ProducerPool, LetsASenderInThoughOthersGoOnWithoutAClaim) {
   auto sender = Aside([&] { return pool.GetClaimForRecord(2048, true); });
   for (int i = 0; i < 5 && StillWaits(sender); ++i) {
     std::atomic<bool> needsNone = false;
-    auto other = Aside([&] { return pool.GetClaimForRecord(1, true, [&] { return +needsNone; }); });
+    auto other =
+        Aside([&] { return pool.GetClaimForRecord(1, true, [&] { return needsNone.load(); }); });
     EXPECT_TRUE(StillWaits(other));
     needsNone = true;
     EXPECT_EQ(other.get(), 0u);

@@ -39,7 +39,8 @@ struct TopicIdentity {
 // producer. By then it has been dropped and is empty, and doesn't touch the producer any more.
 //
 // Lock order, for all of a producer: topicHashMapMtx_, a send buffer's mtx_, then any one of the
-// others. No remote call is made and nobody is called back under any of them.
+// others. Only bucketsMtx_ is also taken under poolMutex_. No remote call is made and nobody is
+// called back under any of them.
 class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
  public:
   static constexpr uint64_t FlushSize = 128 << 10;
@@ -59,6 +60,10 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   uint32_t number() const { return number_; }
   // The server that a flush will ask first, or NoServer if that isn't known.
   ServerName Server() const;
+  // The memory that the buffer's records take, and how much of it would stay if the buffer was
+  // flushed now. These two need no lock.
+  uint64_t heldSize() const { return heldSize_.load(std::memory_order_relaxed); }
+  uint64_t busySize() const { return busySize_.load(std::memory_order_relaxed); }
 
   // False if the buffer takes no more records. Then the caller has to look the topic up again.
   bool AddRecord(ProducerRecordCommon* record, uint64_t claim, bool canWait);
@@ -87,10 +92,6 @@ class QuibraSendBuffer : public std::enable_shared_from_this<QuibraSendBuffer> {
   // Lets the buffer take no more records. Those that wait are flushed, or if `err` isn't 0, they
   // fail with it.
   void Drop(int err);
-  // The memory that the buffer's records take, and how much of it would stay if the buffer was
-  // flushed now. These two need no lock.
-  uint64_t heldSize() const { return heldSize_.load(std::memory_order_relaxed); }
-  uint64_t busySize() const { return busySize_.load(std::memory_order_relaxed); }
   // Whether the buffer has taken a record since this was called last.
   bool TakeActivity();
   // If the buffer is empty, it takes no records until Reopen(). Answers whether that is so.
