@@ -36,6 +36,7 @@ class ForConsumers : public TableServers {
     request.set_notificationrpcseq(++fetches_);
     for (const int partition : partitions) {
       ScanRequest* scan = request.add_requests();
+      scan->set_clientid(partition);
       scan->set_startkey(MessageKey(PartitionPrefix("t", partition, 1), 0));
       scan->set_endkey(MessageKey(PartitionPrefix("t", partition, 1), INT64_MAX));
       scan->set_bufsz(65536);

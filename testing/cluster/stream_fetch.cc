@@ -2,6 +2,8 @@
 
 #include <google/protobuf/wire_format_lite.h>
 
+#include <algorithm>
+
 #include "testing/cluster/stream_keys.h"
 
 namespace vorl::fs::standin {
@@ -85,8 +87,11 @@ void StreamFetches::OnTabletChanged(const FidMsg& tablet) {
 
 int StreamFetches::Fetch(const TableServer& server, const MessageFetchRequest& request,
                          MessageFetchResponse* reply, Call& call) {
-  if (request.listenerid().empty() || (request.canwait() && !request.isnotificationrpc())) {
-    server.node->Complain("a fetch without a listener, or a helper that wants to wait");
+  const bool namesScanners = std::ranges::all_of(request.requests(), &ScanRequest::has_clientid);
+  if (request.listenerid().empty() || !namesScanners ||
+      (request.canwait() && !request.isnotificationrpc())) {
+    server.node->Complain(
+        "a fetch without its listener or scanners, or a helper that wants to wait");
     return EINVAL;
   }
   const std::shared_ptr<Listener> listener = Hear(server.number, request, reply);

@@ -67,6 +67,7 @@ int Scanner::InitInternal(ClusterClient* client, Inode* inode, const StringRef* 
   if (!stopKey->empty() && *stopKey == *startKey) scanReq_.mutable_endkey()->push_back('\0');
   *scanReq_.mutable_constraint() = constraint;
   scanReq_.set_bufsz(SmallReplyBytes);
+  scanReq_.set_clientid(clientId_);
   if (streamsConsumer) scanReq_.set_streamsconsumer(true);
   const int err = client->AddCredentials(scanReq_.mutable_creds());
   fetchererr_ = err;
@@ -126,7 +127,6 @@ void Scanner::GrowRequestLocked() {
 int Scanner::FetchLocked(NextKeyFunction nextKey, RowDecoder decoder, int* sizeAdded) {
   const SlowOperation slow;
   GrowRequestLocked();
-  scanReq_.set_clientid(clientId_);
   auto buffer = std::make_unique<BufferInfo>();
   for (;;) {
     *scanReq_.mutable_filter() = filter_;
