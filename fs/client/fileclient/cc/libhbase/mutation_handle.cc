@@ -134,7 +134,9 @@ void VoduZOMutationHandle::PutOrDeleteCallBack(int status, void* handle) {
 
 void VoduZOMutationHandle::setMutationState(uint32_t reached) {
   if ((mutState.fetch_or(reached) | reached) != (VDB_DEQUEUE_DONE | RPC_FLUSH_DONE)) return;
-  if (TakeRetry(flushErr)) {
+  // An increment that has a result was carried out, but for its bad counters.
+  const bool wasCounted = flushErr == EINVAL && vorlMut->result;
+  if (!wasCounted && TakeRetry(flushErr)) {
     isRetry_ = true;
     ResetForRun();
     VorlThreadPool::EnqueueHandle(this, /*failIfQueueFull=*/false);

@@ -215,6 +215,12 @@ TEST_F(TableCalls, AFamilyThatWasMadeAnewIsFoundByItsNewId) {
     Heal();
   }
 
+  ASSERT_EQ(others.CreateColumnFamily(&fid_, "h", {}), 0);
+  Forge<IncrementResponse>(IncrementProc, [](auto* r) { r->mutable_cells(0)->set_status(EINVAL); });
+  const int increments = Calls(IncrementProc);
+  EXPECT_TRUE(Apply(NewIncrement("r")).starts_with("error 22"));
+  EXPECT_EQ(Calls(IncrementProc), increments + 1) << "its other counters would count twice";
+
   // The client fetches the schema while the family is missing.
   CachedTable table;
   inside().getVorlTableInode(table_.c_str(), &table);
