@@ -50,19 +50,18 @@ class UncalledBytes {
     if (numWaiting_++ == 0) returned_ = 0;
     for (uint64_t least = LeastMillis;;) {
       const uint64_t before = numChanges_;
-      const uint64_t pause = least + 8 * excused_ / step;
+      const uint64_t end = Clock::Get().SteadyMillis() + least + 8 * excused_ / step;
       // A copy of mayGoOn would need memory, and may fail.
-      if (Clock::Get().IdleUntil(lock, changed, Clock::Get().SteadyMillis() + pause,
-                                 std::ref(mayGoOn))) {
-        break;
-      }
+      const bool goesOn = Clock::Get().IdleUntil(lock, changed, end, std::ref(mayGoOn));
       if (excused_ == all_) {
         least = std::min(2 * least, MostMillis);  // all else waits for a server, maybe for long
-      } else if (numChanges_ == before) {
-        Excuse(step);
+      } else if (numChanges_ == before && Clock::Get().SteadyMillis() >= end) {
+        // Also if this thread goes on now, for its next bytes would wait as long again.
+        excused_ = std::min(excused_ + step, all_);
         ++numChanges_;
         changed.notify_all();
       }
+      if (goesOn) break;
     }
     --numWaiting_;
     returned_ = 0;
@@ -76,8 +75,6 @@ class UncalledBytes {
   // After 12 s without a callback, some 50 steps are excused. If one returns every 100 ms, they
   // pass for stuck until 10 are.
   static constexpr uint64_t LeastMillis = 20, MostMillis = 1000;
-
-  void Excuse(uint64_t bytes) { excused_ = std::min(excused_ + bytes, all_); }
 
   uint64_t all_ = 0;
   uint64_t excused_ = 0;

@@ -155,6 +155,23 @@ TEST(ProducerPool, LetsASenderInThoughOthersGoOnWithoutAClaim) {
   pool.NoteCalledBack(2048);
 }
 
+// Its next record would wait as long again.
+TEST(ProducerPool, ExcusesBytesThoughTheSenderThenNeedsNoClaim) {
+  ManualClock& clock = ManualClock::ForGood();
+  BufferPool pool(0);
+  for (int i = 0; i < 5; ++i) pool.NoteAnswered(pool.GetClaimForRecord(2048, true));
+  const uint64_t end = Clock::Get().SteadyMillis() + 20;
+  auto sender = Aside([&] {
+    return pool.GetClaimForRecord(2048, true, [&] { return Clock::Get().SteadyMillis() >= end; });
+  });
+  EXPECT_TRUE(StillWaits(sender));
+  clock.Advance(20);
+  EXPECT_EQ(sender.get(), 0u);
+  auto next = Aside([&] { return pool.GetClaimForRecord(2048, true); });
+  EXPECT_TRUE(Eventually([&] { return IsDone(next); }));
+  pool.NoteCalledBack(2048);
+}
+
 TEST(ProducerPool, ClaimsWithoutALineOnceTheLastWaiterHasLeft) {
   BufferPool pool(0);
   for (int i = 0; i < 5; ++i) pool.GetClaimForRecord(2048, true);
