@@ -199,7 +199,8 @@ void FetchScheduler::RestLocked(FeedBuffer* feed, uint64_t until) {
 }
 
 void FetchScheduler::IdleLocked(FeedBuffer* feed, uint64_t askedAt) {
-  feed->restMillis_ = std::clamp(2 * feed->restMillis_, 1, MaxRestMillis);
+  const int most = feed->needsScan_ ? MaxScanRestMillis : MaxRestMillis;
+  feed->restMillis_ = std::clamp(2 * feed->restMillis_, 1, most);
   RestLocked(feed, askedAt + feed->restMillis_);
 }
 

@@ -38,7 +38,9 @@ struct QuibraTopicFeedErrorElem {
 // move partitions between the lists. After them, call ScheduleLocked(), which starts the work.
 class FetchScheduler {
  public:
-  static constexpr int MaxRestMillis = 100;
+  // How long an idle partition rests at most. A partition that can only be scanned lies in a mirror
+  // without a master, where new messages come late anyway.
+  static constexpr int MaxRestMillis = 100, MaxScanRestMillis = 1000;
   static constexpr int64_t kMemoryNeededPerRPC = 64 << 10;
   static constexpr size_t MaxWaitingErrors = 100;
 

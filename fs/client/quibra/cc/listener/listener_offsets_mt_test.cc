@@ -445,6 +445,9 @@ TEST_F(Offsets, AMirrorIsReadWithoutCommits) {
   EXPECT_EQ("0 1 2", consumer.Next(3));
   Append(0, 1);
   EXPECT_EQ("3", consumer.Next());
+  const int before = Calls(Tables, ScanProc);
+  EXPECT_FALSE(consumer.Poll(5000));
+  EXPECT_LE(Calls(Tables, ScanProc) - before, 20) << "while nothing comes";
   EXPECT_EQ(0, streams_consumer_commit_all_sync(consumer));
   EXPECT_EQ(0, consumer.Commit(partition, 1));
   EXPECT_EQ(-ENOMSG, consumer.Committed(partition));
