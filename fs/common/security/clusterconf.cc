@@ -32,7 +32,7 @@ void TakeLines(std::string_view text, std::vector<std::string>* lines) {
     std::string line(TakeToken(&text, '\n'));
     line.resize(std::min(line.size(), FindComment(line)));
     line.erase(line.find_last_not_of(Blanks) + 1);
-    line.erase(0, line.find_first_not_of(' '));
+    line.erase(0, line.find_first_not_of(Blanks));
     if (!line.empty()) lines->push_back(line);
   }
 }

@@ -138,6 +138,12 @@ FCClusterConfEntry* FCClusterConfParser::ParseAndAddCluster(const std::string& l
     complained_ = true;
     return nullptr;
   }
+  if (entry->name_.find('\t') != entry->name_.npos) {
+    GTRACE(LibHdfsFCClusterConf, ERROR,
+           "The name of a cluster in %s has a tab, where only spaces separate: %s",
+           ClusterConfPath(), line);
+    complained_ = true;
+  }
   std::lock_guard<std::mutex> hold(clusterTableMutex);
   FCClusterConfEntry& added = clusterTable.emplace_back(std::move(*entry));
   added.inClustersFile_ = true;

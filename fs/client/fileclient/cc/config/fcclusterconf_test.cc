@@ -55,9 +55,10 @@ TEST(FCClusterConfParser, TakesLinesApart) {
   }
 }
 
-TEST(FCClusterConfParser, TellsWhyALineDoesntCount) {
+TEST(FCClusterConfParser, TellsWhatIsWrongWithALine) {
   const TestInstallRoot root;
-  root.Write(ClustersFile, "one\ntwo\t10.0.0.1:7222\nthree secure=maybe 10.0.0.1\n");
+  root.Write(ClustersFile,
+             "one\ntwo\t10.0.0.1:7222\nthree secure=maybe 10.0.0.1\nfour\t 10.0.0.1\n");
   testing::internal::CaptureStderr();
   FCClusterConfParser table;
   EXPECT_TRUE(table.HasComplained());
@@ -66,7 +67,8 @@ TEST(FCClusterConfParser, TellsWhyALineDoesntCount) {
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               testing::AllOf(testing::HasSubstr("no host: one\n"),
                              testing::HasSubstr("a tab, where only spaces separate: two\t10."),
-                             testing::HasSubstr("a wrong option: three ")));
+                             testing::HasSubstr("a wrong option: three "),
+                             testing::HasSubstr("a tab, where only spaces separate: four\t")));
 }
 
 TEST(FCClusterConfParser, KeepsAClientForEachCluster) {
