@@ -8,6 +8,7 @@
 
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/fuse/fuse_testing.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/stats.h"
 #include "testing/cluster/mounts.h"
 
@@ -153,6 +154,7 @@ TEST(Start, OptionsClustersAndChunkSize) {
     int count = 0;
     EXPECT_EQ(Failure(fuseGetClusters(names, 2, &count)), EIO);
     init_params_t params = {0, 0, true, true, 5};
+    setenv("VORL_CIDCACHE_EXPIRE_SECS", "77", 1);
     ASSERT_EQ(fuseInit(nullptr, &params), 0);
     EXPECT_TRUE(params.chunksize == 2 << 20 && confFlushInline && confFastLocalDirectIO);
     EXPECT_FALSE(canReadAhead());
@@ -166,6 +168,7 @@ TEST(Start, OptionsClustersAndChunkSize) {
                                 cluster.ClustersFileLine() + late.ClustersFileLine());
     ASSERT_EQ(fuseConnectCluster("late", &fs, &id), 0);
     EXPECT_TRUE(id == fs->clnt->clusterId_ && fs->clnt->isFuseClient_ && fs->type == FUSE);
+    EXPECT_EQ(expireCidCacheInSecs, 77u);
     hdfsFS none = fs;
     EXPECT_EQ(Failure(fuseConnectCluster("unknown", &none, nullptr)), ENOENT);
     EXPECT_FALSE(none);

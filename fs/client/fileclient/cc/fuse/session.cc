@@ -1,5 +1,6 @@
 // A daemon's start, its registration with the location service, and the user for whom it acts.
 
+#include <cstdlib>
 #include <map>
 #include <mutex>
 
@@ -68,7 +69,7 @@ int Connect(const char* cluster, hdfsFS* fs, uint64_t* clusterId) {
   }
   if (clusterId) *clusterId = client->clusterId_;
   client->isFuseClient_ = true;
-  SetExpireCidCacheInSecs(LocationSeconds);
+  if (!getenv("VORL_CIDCACHE_EXPIRE_SECS")) SetExpireCidCacheInSecs(LocationSeconds);
   SetFSHandleType(*fs, FUSE);
   return 0;
 }
