@@ -315,7 +315,7 @@ class ClusterClient final : public CidCacheOwner {
   // Replaces `f` with the root of its container.
   int GetRootInfo(FidMsg* f);
   int GetVolumeRootFidAndAttr(const char* volName, VolLinkAttributeType vtype, FidMsg* f,
-                              ClientFileAttr* fattr, const FidMsg* pfid);
+                              ClientFileAttr* fattr, const FidMsg* link);
   // Drops a path from the path cache, and the file's inode from the cache of inodes, even if the
   // file is open.
   void DeletePathFromCache(const char* path);

@@ -30,7 +30,7 @@ int CidCache::Init(const char* rootVolName, int count, const uint64_t* radaIps,
   }
   dontCache_ = dontCache;
   rada_->Init(count, radaIps);
-  const int err = GetCidForVolume(rootVolName, VolLinkAttrTypeMirror, rootVolCid, /*pfid=*/nullptr,
+  const int err = GetCidForVolume(rootVolName, VolLinkAttrTypeMirror, rootVolCid, /*link=*/nullptr,
                                   /*needZkInfo=*/true, /*needRadaInfo=*/true);
   if (err) {
     GTRACE(Cidcache, DEBUG, "Lookup of volume %s failed, error %s(%lld): ", rootVolName,

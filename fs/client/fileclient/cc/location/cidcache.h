@@ -143,11 +143,11 @@ class CidCache {
   }
   uint32_t GetRWCid(uint32_t snapCid) { return snapMap_.GetRWCid(snapCid); }
 
-  // Finds the root container of a volume. `pfid` is the directory that holds the link to the
-  // volume, or null if there is none.
+  // Finds the root container of a volume. `link` is the volume link that leads there, or null if
+  // there is none.
   int GetCidForVolume(const char* volname, VolLinkAttributeType vtype, uint32_t* volcid,
-                      const FidMsg* pfid, bool needZkInfo = false, bool needRadaInfo = false) {
-    return volCache_.GetCidForVolume(volname, vtype, volcid, pfid, needZkInfo, needRadaInfo);
+                      const FidMsg* link, bool needZkInfo = false, bool needRadaInfo = false) {
+    return volCache_.GetCidForVolume(volname, vtype, volcid, link, needZkInfo, needRadaInfo);
   }
   void RemoveVolume(const char* volname) { volCache_.RemoveVolume(volname); }
 

@@ -2,6 +2,8 @@
 
 #include <errno.h>
 
+#include <algorithm>
+
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/common/errors.h"
@@ -48,9 +50,10 @@ bool VolCache::VolnameCacheEntry::Expired() const {
 }
 
 int VolCache::GetCidForVolume(const char* volname, VolLinkAttributeType vtype, uint32_t* volcid,
-                              const FidMsg* pfid, bool needZkInfo, bool needRadaInfo) {
+                              const FidMsg* link, bool needZkInfo, bool needRadaInfo) {
   VolnameKey key{volname};
-  if (const int err = ChooseCopy(vtype, pfid, &key)) return err;
+  if (link) key.link = {link->cid(), link->cinum(), link->uniq()};
+  if (const int err = ChooseCopy(vtype, link, &key)) return err;
   if (const uint32_t known = LookupOrCreate(key)) {
     *volcid = known;
     return 0;
@@ -83,13 +86,13 @@ void VolCache::RemoveVolumeEntryForCid(uint32_t cid) {
 
 // Fills in whether the link leads to the volume itself or to a mirror. A default link within a
 // mirror leads to a mirror. Answers 0 or an error code.
-int VolCache::ChooseCopy(VolLinkAttributeType vtype, const FidMsg* pfid, VolnameKey* key) const {
+int VolCache::ChooseCopy(VolLinkAttributeType vtype, const FidMsg* link, VolnameKey* key) const {
   switch (vtype) {
     case VolLinkAttrTypeWritable:
       return 0;
     case VolLinkAttrTypeMirror:
     case VolLinkAttrTypeDefault:
-      if (pfid) cidCache_->LookupMirror(pfid->cid(), &key->wantMirror, &key->srcClusterName);
+      if (link) cidCache_->LookupMirror(link->cid(), &key->wantMirror, &key->srcClusterName);
       if (vtype == VolLinkAttrTypeMirror) key->wantMirror = true;
       return 0;
   }
@@ -187,8 +190,16 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
 uint32_t VolCache::AddRootContainer(rada::ContainerRootLookupResponse* reply) {
   const std::string topology = cidCache_->myTopology();
   Topology::SortMirrorContainers(reply, topology.data(), topology.size());
-  const rada::ContainerInfo& root =
-      reply->mirrorcontainers_size() > 0 ? reply->mirrorcontainers(0) : reply->container();
+  const auto& mirrors = reply->mirrorcontainers();
+  const auto isUp = [](const rada::ContainerInfo& copy) {
+    return copy.aservers_size() > copy.unreachableservers_size();
+  };
+  // The nearest mirror may be down, or all of them.
+  const auto mirror = std::ranges::find_if(mirrors, isUp);
+  const rada::ContainerInfo& root = mirror != mirrors.end() ? *mirror
+                                    : mirrors.empty() || isUp(reply->container())
+                                        ? reply->container()
+                                        : mirrors[0];
   const uint32_t cid = root.containerid();
   const LocationOptions options = {
       .isMirror = reply->ismirror(),

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <compare>
 #include <condition_variable>
 #include <cstdint>
@@ -27,7 +28,7 @@ class VolCache {
 
   // See CidCache.
   int GetCidForVolume(const char* volname, VolLinkAttributeType vtype, uint32_t* volcid,
-                      const FidMsg* pfid, bool needZkInfo, bool needRadaInfo);
+                      const FidMsg* link, bool needZkInfo, bool needRadaInfo);
   void RemoveVolume(const char* volname);
   void RemoveVolumeEntryForCid(uint32_t cid);
 
@@ -37,6 +38,9 @@ class VolCache {
     std::string volname;
     bool wantMirror = false;
     std::string srcClusterName = {};  // the cluster that the link was copied from, if known
+    // The link's fid. If another volume gets the name and is mounted in place of this one, the
+    // mount is a new link. So the name is asked for again.
+    std::array<uint32_t, 3> link = {};
 
     auto operator<=>(const VolnameKey&) const = default;
   };
@@ -51,7 +55,7 @@ class VolCache {
     bool Expired() const;
   };
 
-  int ChooseCopy(VolLinkAttributeType vtype, const FidMsg* pfid, VolnameKey* key) const;
+  int ChooseCopy(VolLinkAttributeType vtype, const FidMsg* link, VolnameKey* key) const;
   uint32_t LookupOrCreate(const VolnameKey& key);
   void Finish(const VolnameKey& key, uint32_t cid);
   int AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bool needZkInfo,

@@ -180,6 +180,34 @@ TEST_F(VolCacheTest, FollowsLinksOfMirrorsToMirrors) {
   }
 }
 
+TEST_F(VolCacheTest, TakesACopyThatIsUp) {
+  LocatingClient client("standin");
+  Connect(&client);
+  const int home = cluster_.AddVolume({.name = "home"});
+  const struct {
+    const char* what;
+    bool isListed, hasOtherMirror;
+  } kCases[] = {
+      {"another mirror, if the nearest has no servers", false, true},
+      {"another mirror, if the nearest one's servers are down", true, true},
+      {"the volume, if its mirror has no servers", false, false},
+      {"the volume, if its mirror's servers are down", true, false},
+  };
+  for (const auto& c : kCases) {
+    Forge<ContainerRootLookupResponse>(ContainerRootLookupProc, [c](auto* reply) {
+      rada::ContainerInfo* const down = reply->add_mirrorcontainers();
+      down->set_containerid(7);
+      if (c.isListed) {
+        *down->mutable_aservers() = reply->container().aservers();
+        *down->mutable_unreachableservers() = down->aservers();
+      }
+      if (c.hasOtherMirror) reply->add_mirrorcontainers()->Swap(reply->mutable_container());
+    });
+    client.cidCache_.RemoveVolume("home");
+    EXPECT_EQ(home, Find(&client, "home", VolLinkAttrTypeMirror)) << c.what;
+  }
+}
+
 // Lets `count` threads look up the same volume at the same time. Answers what each of them got.
 std::vector<int> FindTogether(LocatingClient* client, int count) {
   std::vector<int> found(count);

@@ -94,10 +94,10 @@ void AddRecord(const Pages& pages, const ReaddirEnt& entry, std::vector<ClientFi
 
 // Fills `record` with the attributes of the volume's root. After ENOENT there is no such volume;
 // after any other error there may be one, and `root` is its root if that is known.
-int DescribeVolume(ClusterClient* client, const FidMsg& dir, const std::string& volume,
+int DescribeVolume(ClusterClient* client, const FidMsg& link, const std::string& volume,
                    VolLinkAttributeType type, FidMsg* root, ClientFileAttr* record) {
   const auto find = [&] {
-    return client->GetVolumeRootFidAndAttr(volume.c_str(), type, root, nullptr, &dir);
+    return client->GetVolumeRootFidAndAttr(volume.c_str(), type, root, nullptr, &link);
   };
   if (const int err = find()) return err;
   int err = client->GetAttr(root, record);
@@ -121,7 +121,7 @@ void AddVolLinkRecord(const Pages& pages, const ReaddirEnt& entry, bool showVols
   GTRACE(Client, DEBUG, "Readdirplus: Vollink for vol %s vtype %lld in Rdplus", volume, type);
   FidMsg root;
   ClientFileAttr record;
-  if (const int err = DescribeVolume(pages.client, dir, volume, type, &root, &record)) {
+  if (const int err = DescribeVolume(pages.client, entry.node(), volume, type, &root, &record)) {
     GTRACE(Client, ERROR,
            "Failed to fetch attributes for volume %s, error %lldfor fid %llu.%llu.%llu", volume,
            err, FID_ARGS(dir));

@@ -184,7 +184,7 @@ int MeetExisting(ClusterClient* client, const FidMsg* parentFid, const char* nam
     case FTVolLink:
       GTRACE(Client, DEBUG, "Mkdir: vol link encountered for %s", name);
       return client->GetVolumeRootFidAndAttr(attr.volname().c_str(), attr.vollinkattr().type(),
-                                             childFid, nullptr, nullptr);
+                                             childFid, nullptr, &reply.child());
     default:
       return EEXIST;
   }

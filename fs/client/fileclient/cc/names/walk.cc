@@ -75,12 +75,16 @@ struct Walk {
   WriteStamp asked = NoStamp;
   VolLinkRef volAttr = {};
 
-  struct {
+  struct Volume {
     std::string name;
     VolLinkAttributeType type;
-    Fid parent;
+    Fid link;
     uint32_t cid = 0;  // the container of its root
-  } volume = {};       // the last volume that was entered
+  };
+  Volume RootVolume() const {
+    return {client.rootVolumeName_, VolLinkAttrTypeMirror, {}, client.rootCid_};
+  }
+  Volume volume = RootVolume();  // the volume that was entered last
 };
 
 int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
@@ -214,6 +218,7 @@ int Walk::FollowSymLink() {
   // A relative target starts at the root, too.
   GetPathComponents(WithoutOwnCluster(client, path), &req);
   client.GetRootFid(req.mutable_parent());
+  volume = RootVolume();
   return 0;
 }
 
@@ -230,22 +235,25 @@ int Walk::CrossVolLink() {
   const VolLinkAttributeType type = link.vollinkattr().type();
   GTRACE(Client, DEBUG, "PathWalk: crossing volume %s vtype %llu", link.volname(), type);
   byLink |= type != VolLinkAttrTypeDefault;
-  volume = {link.volname(), type, req.parent()};
+  volume = {link.volname(), type, last().node()};
   if (const int err = FindVolume()) return err;
   GoOnFrom(Fid::RootOf(volume.cid));
   return 0;
 }
 
 int Walk::FindVolume() {
-  const FidMsg parent = volume.parent.ToMsg();
-  return client.cidCache_.GetCidForVolume(volume.name.c_str(), volume.type, &volume.cid, &parent);
+  const FidMsg link = volume.link.ToMsg();
+  return client.cidCache_.GetCidForVolume(volume.name.c_str(), volume.type, &volume.cid, &link);
 }
 
-// Whether the volume has another root by now. The volume cache may have known a volume that was
-// removed, and made anew since. By now it has learnt that the old root is gone.
+// Whether the volume has another root by now. The volume may have been made anew, or the mirror
+// that this client has used may have been removed. By now the volume cache has learnt that the old
+// root is gone. If a server has answered, the root is there, and only the path is missing.
 bool Walk::HasNewVolume() {
   const Fid former = Fid::RootOf(volume.cid);
-  if (volume.cid == 0 || Fid(req.parent()) != former || FindVolume() != 0) return false;
+  if (resp.status() != 0 || volume.name.empty() || Fid(req.parent()) != former) return false;
+  if (FindVolume() != 0) return false;
+  if (client.rootCid_ == former.cid()) client.rootCid_ = volume.cid;
   const Fid root = Fid::RootOf(volume.cid);
   root.CopyTo(req.mutable_parent());
   return root != former;
@@ -377,9 +385,9 @@ void ClusterClient::GetRootFid(FidMsg* fid) {
 }
 
 int ClusterClient::GetVolumeRootFidAndAttr(const char* volName, VolLinkAttributeType vtype,
-                                           FidMsg* f, ClientFileAttr* fattr, const FidMsg* pfid) {
+                                           FidMsg* f, ClientFileAttr* fattr, const FidMsg* link) {
   uint32_t cid = 0;
-  if (const int err = cidCache_.GetCidForVolume(volName, vtype, &cid, pfid)) return err;
+  if (const int err = cidCache_.GetCidForVolume(volName, vtype, &cid, link)) return err;
   Fid::RootOf(cid).CopyTo(f);
   return fattr ? GetAttr(f, fattr) : 0;
 }

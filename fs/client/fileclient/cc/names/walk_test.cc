@@ -194,6 +194,44 @@ TEST_F(Paths, LeadAtOnceIntoAVolumeThatWasMadeAnew) {
   }
 }
 
+// An administrator gives the volume's name to another one, and mounts that in its place.
+TEST_F(Paths, LeadIntoTheVolumeThatIsMountedNow) {
+  files_.MakeVolume("/v", "v");
+  const Fid next = files_.MakeVolume("/next", "next");
+  EXPECT_EQ(Found("/v"), FidOf("/v"));
+  files_.Remove("/v");
+  files_.MakeVolumeLink("/v", "v", VolLinkAttrTypeDefault);
+  cluster_.rada().Inject(
+      RadaProgramId, rada::ContainerRootLookupProc,
+      {.forge = standin::Change<rada::ContainerRootLookupResponse>(
+           [next](auto* reply) { reply->mutable_container()->set_containerid(next.cid()); })});
+  Purge("/v");
+  EXPECT_EQ(Found("/v"), next);
+}
+
+TEST_F(Paths, LeadIntoTheRootVolumeOnceItsMirrorIsRemoved) {
+  const FidMsg root = files_.FidOf("/");
+  files_.MakeVolume("/v", "v");
+  files_.MakeSymlink("/v/link", "/a/b");
+  const struct {
+    const char* path;
+    const FidMsg* startFid;
+  } kCases[] = {{"/a/b", nullptr}, {"v/link", &root}};
+  for (const auto& c : kCases) {
+    cluster_.AddVolume({.name = "copy",
+                        .mountDir = "/copy",
+                        .sourceVolume = client_->rootVolumeName_,
+                        .sourceCluster = "standin"});
+    const auto client = Connect();
+    EXPECT_EQ(client->LookupFid("/", &fid_, true), 0);
+    EXPECT_EQ(Fid(fid_), FidOf("/copy"));
+    cluster_.AddVolume({.name = "copy"});  // takes the place of the mirror
+    EXPECT_EQ(client->LookupFid(c.path, &fid_, true, {.startFid = c.startFid}), 0) << c.path;
+    EXPECT_EQ(Fid(fid_), FidOf("/a/b"));
+    files_.Remove("/copy");
+  }
+}
+
 TEST_F(Paths, StartAtADirectoryWithoutTheCache) {
   files_.MakeDir("/b");
   const FidMsg a = files_.FidOf("/a");
