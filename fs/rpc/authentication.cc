@@ -170,7 +170,11 @@ void RpcBinding::Authenticated(Challenge* challenge, int err) {
     return conn->CloseConnection(err);
   }
   RPC_TRACE(4, "Authentication complete for %d.%d.%d.%d:%d\n", IP_ARGS(LowestPeerIp()), port_);
-  for (int i = 0; i < numIps_; ++i) peer_[i]->MarkAuthenticated();
+  conn->MarkAuthenticated();
+  for (int i = 0; i < numIps_; ++i) {
+    if (isApart_ && peer_[i].get() != conn) peer_[i]->CloseConnection(ECONNABORTED);
+    peer_[i]->MarkAuthenticated();
+  }
   SetConnected();
 }
 

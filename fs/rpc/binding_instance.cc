@@ -65,7 +65,10 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   // If the binding has as many addresses as the list, the list is taken to have no new ones.
   if (binding->numIps_ < ips.size()) {
     for (uint32_t one : ips) {
-      if (!LookupWKBindingLocked({one}, port, cluster, options, secure)) AddIpLocked(binding, one);
+      if (LookupWKBindingLocked({one}, port, cluster, options, secure)) continue;
+      // There may be a binding to this server under another cluster's name.
+      if (LookupWKBindingLocked({one}, port, "", options, secure)) binding->isApart_ = true;
+      AddIpLocked(binding, one);
     }
   }
   return binding;
@@ -87,7 +90,7 @@ RpcBinding* RpcBindingInstance::TwinOf(RpcBinding* binding) {
   RpcBinding*& twin = binding->twin_;
   if (!twin) {
     twin = AllocRpcBindingLocked();
-    twin->isTwin_ = true;
+    twin->isApart_ = true;
     twin->port_ = binding->port_;
     twin->natIp_ = binding->natIp_;
     twin->secure_ = true;

@@ -167,7 +167,7 @@ void RpcBinding::Connection::FillHeader(const RpcWorkArea& wa, RpcHeader* hdr) c
   if (wa.doNotTimeout_ || wa.asksForPatience_) hdr->set_donottimeout(true);
   if (binding_->SendHostId()) hdr->set_myid(RpcServer::Get()->hostId());
   hdr->set_flags(binding_->flags_ & 0xff & ~RpcBinding::Unsent);
-  if (!binding_->isTwin_) AddOwnAddresses(hdr);
+  if (!binding_->isApart_) AddOwnAddresses(hdr);
 }
 
 // Tells the peer where this process listens.

@@ -222,9 +222,10 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   std::vector<std::function<void()>> afterAttempt_;
 
   RpcBinding* twin_ = nullptr;
-  // A twin doesn't tell servers this process's addresses, or they would take it for the other
-  // binding.
-  bool isTwin_ = false;
+  // Servers know a process by the port and the addresses that it tells them, and have one session
+  // with it. A second binding to the same server needs a session of its own, so it tells neither.
+  // Then the server can't find the session for a further connection, so there is only one.
+  std::atomic<bool> isApart_{false};
   int borrowers_ = 0;  // how many borrowers a twin has
 
   Session session_;

@@ -119,10 +119,11 @@ class SecureBindingTest : public testing::Test {
     WriteTicket({});
     node_.Handle<GetattrRequest, GetattrResponse>(
         FileServerProgramId, GetattrProc,
-        [](const GetattrRequest& request, GetattrResponse* reply, standin::Call& call) {
+        [this](const GetattrRequest& request, GetattrResponse* reply, standin::Call& call) {
           reply->set_status(request.node().cinum());
           reply->mutable_attr()->set_uid(call.session->uid());
           call.bulkOut = call.bulkIn;
+          wasToldPort_ = call.header.has_port();
         });
   }
 
@@ -151,11 +152,11 @@ class SecureBindingTest : public testing::Test {
     SetUser(uid);
     EXPECT_EQ(RefreshTickets(), 0);
   }
-  static void SetUser(uint32_t uid) {
+  static void SetUser(uint32_t uid, const char* cluster = "secure") {
     Ticket ticket;
     ticket.mutable_usercreds()->set_uid(uid);
     Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(
-        ServerKey, "secure", standin::MakeTicket(ticket, ClusterKeyBytes));
+        ServerKey, cluster, standin::MakeTicket(ticket, ClusterKeyBytes));
   }
 
   // Answers the call's code, or -1 for a reply that isn't the right one. `user` gets the user that
@@ -184,6 +185,7 @@ class SecureBindingTest : public testing::Test {
   const TestInstallRoot* root_;
   std::string shown_;
   int refusal_ = 0;
+  std::atomic<bool> wasToldPort_{false};
   standin::Node node_{{.addresses = {"127.0.0.1", "127.0.0.2"}, .serverKey = ClusterKeyBytes}};
   std::atomic<int> calls_{0};
 };
@@ -206,6 +208,21 @@ TEST_F(SecureBindingTest, OneSessionForAllConnections) {
   EXPECT_TRUE(Eventually([&] { return !binding->sessionKey(); }));
   node_.Start();
   EXPECT_EQ(Call(binding), 0);
+}
+
+// A server would take both for one peer, and answer on the connections of either.
+TEST_F(SecureBindingTest, TwoNamesOfAClusterMeanTwoSessions) {
+  EXPECT_EQ(Call(Bind(2)), 0);
+  ParseClusterOptions("alias", "secure=true");
+  SetUser(1000, "alias");
+  RpcBinding* alias = Bind(2, "alias");
+  std::set<int> connections;
+  for (int i = 0; i < 4; ++i) {
+    EXPECT_EQ(Call(alias), 0);
+    EXPECT_FALSE(wasToldPort_);
+    connections.insert(node_.Log().back().connection);
+  }
+  EXPECT_EQ(connections.size(), 1u) << "the server couldn't tell whose another one is";
 }
 
 // This process isn't secure itself, and has no session keys to give away.
