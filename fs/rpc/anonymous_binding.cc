@@ -87,7 +87,7 @@ RpcBinding* RpcBindingInstance::FindSession(const Key& key, std::optional<uint32
   RpcServer& server = *RpcServer::Get();
   for (Connection* conn = nullptr; (conn = server.NextConnection(conn));) {
     const Session& session = *conn->binding_->session();
-    const PeerTicket* peer = session.peer();
+    const PeerTicket* peer = conn->binding_->isNamed() ? nullptr : session.peer();
     if (peer && peer->uid() == uid.value_or(peer->uid()) && session.Knows(key)) {
       return conn->binding_;
     }

@@ -112,6 +112,7 @@ std::string ReplyTo(const RpcWorkArea& call, const std::string& message,
   reply.header.set_sequence(call.seqNo);
   reply.header.set_callid(call.callId);
   reply.header.set_request(false);
+  reply.header.set_port(call.callBinding->port_);
   if (forge) forge(&reply.header);
   reply.message = message;
   reply.bulk = bulk;
@@ -375,8 +376,9 @@ TEST(Connection, OutlivesATimeoutInMidReply) {
   }
 }
 
-// The socket of a peer that connects to this process, and says that it listens at `port`.
-int ConnectToServer(uint32_t from, uint32_t port) {
+// The socket of a peer that connects to this process. If it `asks`, it also sends a request, which
+// says that it listens at `port`.
+int ConnectToServer(uint32_t from, uint32_t port, bool asks = true) {
   const int listener = socket(AF_INET, SOCK_STREAM, 0), peer = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in me = {}, he = {};
   socklen_t size = sizeof me;
@@ -388,6 +390,7 @@ int ConnectToServer(uint32_t from, uint32_t port) {
   EXPECT_EQ(connect(peer, reinterpret_cast<sockaddr*>(&me), size), 0);
   Server()->AddSocket(accept4(listener, nullptr, nullptr, SOCK_NONBLOCK), nullptr);
   close(listener);
+  if (!asks) return peer;
 
   standin::Frame request;
   request.header.set_version(1);
@@ -419,8 +422,11 @@ TEST(Connection, AServerMayAnswerOnOneThatItHasOpened) {
     std::function<void(RpcHeader*)> forge;
     bool taken;
     bool secure = false;
+    bool asks = true;
   } kCases[] = {
       {"the server", Localhost, 0, nullptr, true},
+      {"the server, before it asks", Localhost, 0, nullptr, true, false, false},
+      {"another address, before it asks", Localhost + 2, 0, nullptr, false, false, false},
       {"its other address", Localhost + 1, 0, nullptr, true},
       {"another address", Localhost + 2, 0, nullptr, false},
       {"another server of its host", Localhost, 1, nullptr, false},
@@ -434,7 +440,8 @@ TEST(Connection, AServerMayAnswerOnOneThatItHasOpened) {
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     Peer peer;
-    const int own = ConnectToServer(c.from, c.portsOff < 0 ? 0 : peer.binding->port_ + c.portsOff);
+    const int own =
+        ConnectToServer(c.from, c.portsOff < 0 ? 0 : peer.binding->port_ + c.portsOff, c.asks);
     std::string little = "little";
     TestCall call(1, &little);
     peer.binding->NewCall(&call);

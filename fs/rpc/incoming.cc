@@ -54,6 +54,7 @@ Incoming::Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn)
       conn_(conn),
       secure_(conn ? conn->binding_->secure_ : RpcServer::IsPartOfSecureCluster()),
       peerIp_(conn ? conn->ip_ : 0),
+      peerPort_(conn ? conn->binding_->port_ : 0),
       sock_(sock),
       account_(server->accounts().Open(this)) {}
 
@@ -199,7 +200,13 @@ void Incoming::FrameArrives(const FramePrefix& prefix, uint8_t* header) {
   if (hdr->request()) return RequestArrives(prefix, *hdr);
   // A frame that nobody takes is read all the same, to get to the next one.
   Expect(Piece::Unwanted, prefix.msgLen + prefix.BulkLen(secure_));
-  if (conn_) ReplyArrives(prefix, *hdr);
+  if (conn_) return ReplyArrives(prefix, *hdr);
+  // A peer may answer a call before it makes one itself. Strangers don't know the call's epoch.
+  const auto any = [](const RpcWorkArea&) { return true; };
+  if (!RpcBindingInstance::Get().calls.Find(hdr->callid(), hdr->epoch(), any)) return;
+  // This is copied, for joining the binding may send what waits there, which overwrites the header.
+  const RpcHeader reply = *hdr;
+  JoinBinding(reply) ? ReplyArrives(prefix, reply) : Close(EMULTIHOP);
 }
 
 void Incoming::TakeProposal(const RpcHeader& hdr) {
@@ -460,26 +467,24 @@ void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   ExpectMessage(prefix, &wa->reply);
 }
 
-// Finds the call that a reply is for. A server that has connected to this process too may answer on
-// either connection.
+// Finds the call that a reply is for. If this process and the peer have connected to each other,
+// the peer may answer on either connection.
 RpcWorkArea* Incoming::FindCall(const RpcHeader& hdr) const {
   CallTable& calls = RpcBindingInstance::Get().calls;
   const auto isOwn = [this](const RpcWorkArea& wa) { return wa.callBinding == conn_->binding_; };
   RpcWorkArea* own = calls.Find(hdr.callid(), hdr.epoch(), isOwn);
-  if (own || !accepted_) return own;
+  if (own) return own;
   return calls.Find(hdr.callid(), hdr.epoch(), [&](const RpcWorkArea& wa) {
     return wa.seqNo == hdr.sequence() && MayAnswerFor(wa.callBinding);
   });
 }
 
-// Whether the peer, which has connected to this process, is also `server`. On a plain cluster any
-// user of the server's host could make this look so, but doesn't know the epoch of the calls to the
-// server.
-bool Incoming::MayAnswerFor(RpcBinding* server) const {
-  if (!server->isNamed()) return false;
-  RpcBinding* peer = conn_->binding_;
-  if (server->secure_) return cipher_ && server->session()->SharesKeysWith(*peer->session());
-  return !peer->secure_ && server->port_ == peerPort_ && server->HasIp(peerIp_);
+// Whether the other binding leads to the same peer. On a plain cluster any user of the peer's host
+// could make this look so, but doesn't know the epoch of the calls to the peer.
+bool Incoming::MayAnswerFor(RpcBinding* other) const {
+  RpcBinding* own = conn_->binding_;
+  if (other->secure_) return cipher_ && other->session()->SharesKeysWith(*own->session());
+  return !own->secure_ && peerPort_ && other->port_ == peerPort_ && other->HasIp(peerIp_);
 }
 
 void Incoming::ExpectMessage(const FramePrefix& prefix, IncomingMessage* message) {

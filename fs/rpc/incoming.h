@@ -23,7 +23,7 @@ struct UnfinishedSockets;
 struct WaitingSockets;
 
 // Reads what arrives on one socket: replies and requests of a peer, or whatever a stranger sends. A
-// stranger has connected to this process, and no request has told yet which peer it is.
+// stranger has connected to this process, and no frame has told yet which peer it is.
 //
 // One read takes as many small frames as there are. The message and the bulk data of a large frame
 // are read straight to their places.
@@ -35,7 +35,7 @@ class Incoming : public ListLink<OpenSockets>,
                  public ListLink<UnfinishedSockets>,
                  public ListLink<WaitingSockets> {
  public:
-  // `conn` is null for a stranger, which gets its connection with its first request.
+  // `conn` is null for a stranger, which gets its connection with its first request or answer.
   Incoming(RpcServer* server, int sock, RpcBinding::Connection* conn);
   ~Incoming();
 
@@ -105,7 +105,7 @@ class Incoming : public ListLink<OpenSockets>,
   void RequestArrived();
   void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);
   RpcWorkArea* FindCall(const RpcHeader& hdr) const;
-  bool MayAnswerFor(RpcBinding* server) const;
+  bool MayAnswerFor(RpcBinding* other) const;
   void ExpectMessage(const FramePrefix& prefix, IncomingMessage* message);
   void MessageArrived();
   bool MessageIsSound();
@@ -120,8 +120,7 @@ class Incoming : public ListLink<OpenSockets>,
   RpcBinding::Connection* conn_;
   const bool secure_;  // which form frames have
   uint32_t peerIp_;    // the address at the socket's other end; 0 for a stranger
-  // Where the peer says that it listens, if it has connected to this process.
-  uint32_t peerPort_ = 0;
+  uint32_t peerPort_;  // where the peer listens, or says so if it has connected to this process
   int sock_;
   bool hungUp_ = false;
 

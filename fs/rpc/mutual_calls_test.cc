@@ -33,7 +33,7 @@ constexpr char Cluster[] = "secure";
 constexpr uint32_t Localhost = INADDR_LOOPBACK;
 const std::string ClusterKeyBytes(32, 's'), OtherKey(32, 'o');
 
-enum Procedure { Answer = 1, AnswerOnceReleased };
+enum Procedure { Answer = 1, AnswerOnceReleased, CallBack };
 std::binary_semaphore held{0}, released{0};
 
 TicketAndKey MakeTicket(uint64_t expiry = 0, const std::string& clusterKey = ClusterKeyBytes,
@@ -66,6 +66,9 @@ int PortOfProcess(const TicketAndKey& ticket) {
         }
         GetattrResponse reply;
         reply.set_status(ctx->validCreds);
+        if (ctx->procedureId == CallBack) {
+          EXPECT_EQ(RpcThr::SendRequest(ctx->binding, TestProgramId, Answer, nullptr, &reply), 0);
+        }
         RpcThr::SendReply(ctx, &reply);
       }
     }).detach();
@@ -249,6 +252,19 @@ TEST(MutualCalls, AServerWithOneSessionAnswersOnEitherConnection) {
   }
 }
 
+TEST(MutualCalls, ACallBackMayBeAnsweredOnEitherConnection) {
+  Service service;
+  for (Wire* wire : {&service.own(), &service.called()}) {
+    service.own().Write(service.Request(TestProgramId, CallBack, Service::ownId_));
+    Frame call, reply;
+    ASSERT_TRUE(service.own().ReadHead(&call));
+    wire->Write(Service::ReplyTo(call, 7));
+    GetattrResponse response;
+    ASSERT_TRUE(service.own().ReadReply(&reply) && response.ParseFromString(reply.message));
+    EXPECT_EQ(response.status(), 7);
+  }
+}
+
 TEST(MutualCalls, OneSessionChangesItsKeyForBothConnections) {
   Service service;
   const std::string second(32, '2'), third(32, '3');
@@ -272,6 +288,30 @@ TEST(MutualCalls, OneSessionChangesItsKeyForBothConnections) {
   service.own().Write(next);
   ASSERT_TRUE(service.own().ReadReply(&reply));
   EXPECT_EQ(reply.key, third);
+}
+
+// The service logs in only on its own connection.
+TEST(MutualCalls, OneSessionKnowsItsPeerOnBothConnections) {
+  for (const bool hasOneSession : {true, false}) {
+    SCOPED_TRACE(hasOneSession);
+    Service service(hasOneSession);
+    const auto ask = [&](int program, int procedure, const std::string& message = "") {
+      Frame call = service.Request(program, procedure, Service::calledId_), reply;
+      call.message = message;
+      call.key = hasOneSession ? service.ownKey() : OtherKey;
+      service.called().Write(call);
+      GetattrResponse response;
+      EXPECT_TRUE(service.called().ReadReply(&reply) && response.ParseFromString(reply.message));
+      return response.status();
+    };
+    EXPECT_EQ(ask(TestProgramId, Answer), hasOneSession);
+    RefreshTicketReq renewal;
+    renewal.set_encryptedticket(MakeTicket().encryptedticket());
+    EXPECT_EQ(ask(SecureServerProgramId, RefreshTicketProc, renewal.SerializeAsString()),
+              hasOneSession ? 0 : EINVAL);
+    service.own().ShutDown();
+    EXPECT_EQ(ask(TestProgramId, Answer), hasOneSession);
+  }
 }
 
 // Calls in both directions are under way when the process becomes another user.
@@ -338,9 +378,6 @@ TEST(MutualCalls, ACallBackMayBringATicket) {
     };
     EXPECT_EQ(ask(), c.code);
     if (c.code) continue;
-    GetattrResponse response;
-    ASSERT_TRUE(response.ParseFromString(reply.message));
-    EXPECT_EQ(response.status(), 0) << "it gives him no name";
     EXPECT_EQ(reply.key, service.ownKey());
     EXPECT_EQ(ask(), ECONNRESET) << "sent again";
   }

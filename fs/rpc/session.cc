@@ -29,7 +29,7 @@ TicketAndKey Session::NewestTicket(int keyType, const std::string& clusterName) 
 
 bool Session::TakeTicket(TicketAndKey ticket) {
   if (!Cipher::IsUsable(ticket.userkey())) return false;
-  UseUserKey(ticket.userkey());
+  userCipher_ = Secret(ticket.userkey()).cipher;  // a new one, as frames may still hold the last
   ticketAndKeyToUse_ = std::move(ticket);
   return true;
 }
@@ -40,20 +40,16 @@ bool Session::IsOfAnotherUser(const TicketAndKey& ticket) const {
 }
 
 void Session::Admit(const PeerTicket& ticket) {
+  Begin();
   auto peer = std::make_shared<const PeerTicket>(ticket);
-  UseUserKey(ticket.userKey());
-  std::lock_guard<std::mutex> hold(mtx_);
-  peer_ = std::move(peer);
+  std::lock_guard<std::mutex> hold(keys_->mtx);
+  keys_->peer = std::move(peer);
 }
 
 std::shared_ptr<const PeerTicket> Session::sharedPeer() const {
   std::lock_guard<std::mutex> hold(mtx_);
-  return peer_;
-}
-
-// A new cipher each time, as frames may still hold the last.
-void Session::UseUserKey(const Key& key) {
-  userCipher_ = Secret(key).cipher;
+  std::lock_guard<std::mutex> holdKeys(keys_->mtx);
+  return keys_->peer;
 }
 
 FrameSeal Session::Introduce(RpcHeader* hdr) const {
@@ -80,16 +76,16 @@ bool Session::isKeyOld() const {
 
 bool Session::IsOver() const {
   if (!hasPeerExpired()) return false;
-  // The second condition holds if the key was renewed after the ticket had expired. The other
-  // session that shares the key may do that.
-  return isKeyOld() || peer_->ticket().expirytime() < keys_->usedSince;
+  // The second condition holds if the key was renewed after the ticket had expired, as the peer may
+  // do with a key that this process has proposed.
+  return isKeyOld() || peer()->ticket().expirytime() < keys_->usedSince;
 }
 
 std::shared_ptr<Cipher> Session::Open(uint8_t* section, size_t size, StringRef* plain) {
   // The answer to the challenge is encrypted with the user key. What a peer sends without its
   // ticket never is: such a frame would be the peer's first one, recorded and sent again.
   const std::shared_ptr<Cipher> cipher =
-      keys_->session || peer_ ? keys_->session.cipher : userCipher_;
+      keys_->session || peer() ? keys_->session.cipher : userCipher_;
   if (cipher && cipher->DecryptSection(section, size, plain) == 0) return cipher;
   const Secret& other = keys_->next ? keys_->next : keys_->prev;
   if (!other || other.cipher->DecryptSection(section, size, plain) != 0) return nullptr;

@@ -24,7 +24,7 @@ namespace vorl::fs {
 // next one with each of its frames, until the other side uses it.
 //
 // If a server has connected to this process too, one session may serve both directions. Then the
-// two bindings share their keys.
+// two bindings share their keys, and the ticket that the server has shown.
 //
 // RPC thread only, except where a comment says otherwise.
 class Session {
@@ -44,7 +44,7 @@ class Session {
 
   // Takes the ticket that a peer has shown when it connected to this process.
   void Admit(const PeerTicket& ticket);
-  const PeerTicket* peer() const { return peer_.get(); }
+  const PeerTicket* peer() const { return keys_->peer.get(); }
   // Like peer(), but for any thread. The caller may keep the answer.
   std::shared_ptr<const PeerTicket> sharedPeer() const;
   // Whether the session has to end because the peer's ticket has expired. The session goes on until
@@ -55,7 +55,7 @@ class Session {
   // These three tell how a frame has to be encrypted, and which ticket it shows. They fill in the
   // header's fields that are about keys. Without a session, Seal answers no cipher.
   FrameSeal Introduce(RpcHeader* hdr) const;  // the first of a connection
-  FrameSeal AnswerChallenge() const { return {userCipher_}; }
+  FrameSeal AnswerChallenge() const { return {Secret(peer()->userKey()).cipher}; }
   FrameSeal Seal(RpcHeader* hdr);
 
   // Decrypts a header in place. Answers the cipher, which the frame's message needs too, or null if
@@ -106,7 +106,8 @@ class Session {
   };
 
   struct Keys {
-    mutable std::mutex mtx;  // the RPC thread holds it to change session.key
+    mutable std::mutex mtx;  // the RPC thread holds it to change session.key and peer
+    std::shared_ptr<const PeerTicket> peer;
     Secret session, prev, next;
     uint32_t num = 0;
     bool renewer = false;
@@ -118,20 +119,17 @@ class Session {
 
   static bool IsSmaller(const Key& a, const Key& b);
   bool isKeyOld() const;
-  bool hasPeerExpired() const { return peer_ && peer_->hasExpired(); }
+  bool hasPeerExpired() const { return peer() && peer()->hasExpired(); }
   void Begin();
-  void UseUserKey(const Key& key);
   void ShareKeys(std::shared_ptr<Keys> keys);
   void Use(Secret secret);
   void ChangeSessionKey();
 
   TicketAndKey ticketAndKeyToUse_;
-  // Has the user key of this process's ticket, or of the peer's.
-  std::shared_ptr<Cipher> userCipher_;
+  std::shared_ptr<Cipher> userCipher_;  // has the user key of that ticket
 
-  // The RPC thread holds it to change peer_ and keys_. Lock order: mtx_ before Keys::mtx.
+  // The RPC thread holds it to change keys_. Lock order: mtx_ before Keys::mtx.
   mutable std::mutex mtx_;
-  std::shared_ptr<const PeerTicket> peer_;
   std::shared_ptr<Keys> keys_ = std::make_shared<Keys>();
   // Replaces keys_ when the session ends, which must not need memory. Made before keys_ is first
   // changed; null until then.

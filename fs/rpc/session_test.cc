@@ -138,16 +138,15 @@ TEST(Session, AnExpiredTicketGetsNoKeyThroughTheOtherSession) {
   from.Admit(MakePeerTicket());
   to.Join(from, false);
   clock.Advance(101'000);
-  EXPECT_FALSE(from.IsOver());
   RpcHeader proposal;
   *proposal.mutable_nextsessionkey() = MakeKey('0');
   proposal.set_keynum(0);
   to.TakeProposal(proposal);
-  EXPECT_EQ(from.key()->key(), MakeKey('0').key());
-  EXPECT_TRUE(from.IsOver());
-  EXPECT_FALSE(to.IsOver());
+  EXPECT_EQ(from.key()->key(), MakeKey('1').key());
   from.End();
-  EXPECT_EQ(to.key()->key(), MakeKey('0').key());
+  EXPECT_FALSE(to.IsOver()) << "not due";
+  to.MakeKeyDue();
+  EXPECT_TRUE(to.IsOver());
 }
 
 }  // namespace
