@@ -67,10 +67,11 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
   Connection* conn = nullptr;
   if (opensSession) {
     conn = CreateAnon(peerIp);
-    // The addresses in the header aren't taken. Only the one where the peer is seen counts, and
-    // none may lead a look-up to the peer's session.
+    // The addresses in the header are only remembered: none may lead a look-up to the peer's
+    // session.
     if (NamesAServer(hdr, peerIp)) {
       conn->binding_->port_ = hdr.port();
+      conn->binding_->toldIps_.assign(hdr.ipaddr().begin(), hdr.ipaddr().end());
       conn->binding_->flags_ = hdr.flags() & 0xff;
       conn->binding_->peerId_ = hdr.myid();
     }

@@ -38,7 +38,8 @@ struct RpcBinding::Challenge {
     const Key& key = response.sessionkey();
     const bool renewer = !response.has_exchangeresponse() || response.exchangeresponse();
     const RpcBinding* back = RpcBindingInstance::FindSession(key);
-    back ? session->Join(back->session_, renewer) : session->Start(key, renewer);
+    const bool isSamePeer = back && back->MayListenAt(call.conn->ip_, call.callBinding->port_);
+    isSamePeer ? session->Join(back->session_, renewer) : session->Start(key, renewer);
   }
 
   // The connection is being read or closed when this is called, so Finish does the rest from the

@@ -50,7 +50,8 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   const LogAfterwards afterwards;
   std::lock_guard<std::mutex> hold(wkBindingMtx);
   RpcBinding* binding = LookupWKBindingLocked(ips, port, cluster, options, secure);
-  if (!binding) {
+  const bool isNew = !binding;
+  if (isNew) {
     binding = AllocRpcBindingLocked();
     binding->port_ = port;
     binding->listenPort_ = options.listenPort;
@@ -66,8 +67,10 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   if (binding->numIps_ < ips.size()) {
     for (uint32_t one : ips) {
       if (LookupWKBindingLocked({one}, port, cluster, options, secure)) continue;
-      // There may be a binding to this server under another cluster's name.
-      if (LookupWKBindingLocked({one}, port, "", options, secure)) binding->isApart_ = true;
+      // There may be a binding to this server under another cluster's name. Only one of the two may
+      // tell where this process listens, and that is the older one.
+      const RpcBinding* other = LookupWKBindingLocked({one}, port, "", options, secure);
+      if (other && (isNew || !other->isApart_)) binding->isApart_ = true;
       AddIpLocked(binding, one);
     }
   }

@@ -42,7 +42,9 @@ void CallTimer::KickTimer() {
 
 void CallTimer::TimeoutCall(RpcWorkArea* wa) {
   RpcBinding::Connection* conn = wa->conn;
-  if (wa->state_ == RpcWorkArea::State::WaitingForReply) conn->TraceTimeout(*wa);
+  // If the reply is arriving on another connection, `conn` may be closed, and even gone.
+  const bool isOpen = wa->ListLink<InSendQueue>::linked();
+  if (wa->state_ == RpcWorkArea::State::WaitingForReply && isOpen) conn->TraceTimeout(*wa);
   const bool cutFrame =
       wa->state_ == RpcWorkArea::State::Xmitting && (wa->frame.begun() || wa->frame.showsTicket());
   if (!cutFrame && !wa->spliced_) return wa->Complete(ETIMEDOUT);

@@ -55,7 +55,8 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   // Whether a call or a reply is under way on this connection, or a request of the peer's
   // is yet to be answered.
   bool isBusy() const {
-    return connectState_ == Connected && (!xmitQ_.empty() || !awaiting_.empty() || unanswered_ > 0);
+    return connectState_ == Connected &&
+           (!xmitQ_.empty() || !awaiting_.empty() || unanswered_ > 0 || incoming_->call());
   }
   void RequestArrived() { ++unanswered_; }
   void RequestAnswered() { --unanswered_; }

@@ -486,6 +486,41 @@ TEST(Connection, NobodyAnswersForAPeerWhoHasConnected) {
   Turn();
 }
 
+// By then the memory of the connection on which the request left may be another peer's.
+TEST(Connection, AReplyOnAnotherOneMayTakeLong) {
+  ManualClock clock;
+  Server();
+  Peer peer;
+  std::string little = "little";
+  TestCall call(1, &little), back(1, &little);
+  peer.binding->NewCall(&call);
+  Turn();
+  int used, other;
+  peer.Accept(call, &used, &other);
+  Send(used, ReplyTo(call, ""));
+  const int own = ConnectToServer(Localhost, 0);
+  RpcBinding* const asker = RpcBindingInstance::Get().Connections().back()->binding_;
+  asker->port_ = peer.binding->port_;  // as with a peer that has an address of its own
+  asker->NewCall(&back);
+  EXPECT_NE(Received(own), "");
+  const std::string reply = ReplyTo(back, "reply");
+  Send(used, reply.substr(0, reply.size() - 1));
+  Turn();
+  close(own);
+  Turn();
+  EXPECT_EQ(back.ended, 0);
+  clock.Advance(1'000'000'000'000);
+  Turn();
+  uint32_t ip = 1000;
+  while (RpcBinding::GetBindingTo(1, &ip, 1) != asker && ip < 2000) ++ip;
+  EXPECT_LT(ip, 2000u);
+  TimePasses();
+  EXPECT_EQ(back.code, ETIMEDOUT);
+  close(used);
+  close(other);
+  Turn();
+}
+
 TEST(Connection, EpochsAreNobodysGuess) {
   std::set<uint32_t> epochs, distances;
   uint32_t last = 0;

@@ -82,12 +82,8 @@ class Service {
  public:
   // With one session for both directions, the service answers the process's challenge with the
   // session key that the process gave it.
-  explicit Service(bool hasOneSession = true) {
-    const int port = PortOfProcess(processTicket_);
-    sockaddr_in address = AddressOf(port);
-    const int sock = socket(AF_INET, SOCK_STREAM, 0);
-    EXPECT_EQ(connect(sock, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    own_.emplace(sock, [this](const std::string&) { return keys_; });
+  explicit Service(bool hasOneSession = true, uint32_t listensAt = Localhost) {
+    Connect();
     keys_ = {ticket_.userkey().key()};
     Frame opening = Request(SecureServerProgramId, ChallengeResponseProc, ownId_);
     AuthenticationReq challenge;
@@ -100,7 +96,14 @@ class Service {
     EXPECT_TRUE(own_->ReadReply(&opening) && session.ParseFromString(opening.message));
     ownKey_ = session.sessionkey().key();
     keys_ = {ownKey_, OtherKey};
-    BeCalled(hasOneSession ? ownKey_ : OtherKey);
+    BeCalled(hasOneSession ? ownKey_ : OtherKey, listensAt);
+  }
+  // Opens a connection to the process, in place of the last one.
+  void Connect() {
+    const sockaddr_in address = AddressOf(PortOfProcess(processTicket_));
+    const int sock = socket(AF_INET, SOCK_STREAM, 0);
+    EXPECT_EQ(connect(sock, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    own_.emplace(sock, [this](const std::string&) { return keys_; });
   }
   ~Service() {
     own_->ShutDown();
@@ -167,23 +170,23 @@ class Service {
   static constexpr int ownId_ = 1, calledId_ = 2;
 
  private:
-  static sockaddr_in AddressOf(int port) {
+  static sockaddr_in AddressOf(int port, uint32_t ip = Localhost) {
     sockaddr_in address = {};
     address.sin_family = AF_INET;
     address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(Localhost);
+    address.sin_addr.s_addr = htonl(ip);
     return address;
   }
 
   // Listens, and answers the process's challenge.
-  void BeCalled(const std::string& key) {
+  void BeCalled(const std::string& key, uint32_t ip) {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = AddressOf(0);
+    sockaddr_in address = AddressOf(0, ip);
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
     EXPECT_EQ(listen(listener, 1), 0);
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-    binding_ = RpcBinding::GetBindingTo(1, &Localhost, ntohs(address.sin_port), Cluster);
+    binding_ = RpcBinding::GetBindingTo(1, &ip, ntohs(address.sin_port), Cluster);
     auto first = std::async(std::launch::async, [this] {
       return RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, nullptr);
     });
@@ -265,6 +268,25 @@ TEST(MutualCalls, ACallBackMayBeAnsweredOnEitherConnection) {
   }
 }
 
+TEST(MutualCalls, ANewLoginWaitsForTheReplyToACallBack) {
+  Service service;
+  service.own().Write(service.Request(TestProgramId, CallBack, Service::ownId_));
+  Frame call, reply;
+  ASSERT_TRUE(service.own().ReadHead(&call));
+  const std::string bytes = service.called().Encode(Service::ReplyTo(call, 7));
+  service.called().WriteBytes(bytes.substr(0, bytes.size() - 1), false);
+  service.own().Write(service.Request(SecureServerProgramId, 9, Service::ownId_));
+  ASSERT_TRUE(service.own().ReadReply(&reply)) << "the process has read that by now";
+  Service::LogIn(MakeTicket(0, ClusterKeyBytes, 4001));
+  service.own().Write(service.Request(SecureServerProgramId, 9, Service::ownId_));
+  ASSERT_TRUE(service.own().ReadReply(&reply));
+  service.called().WriteBytes(bytes.substr(bytes.size() - 1), false);
+  GetattrResponse response;
+  ASSERT_TRUE(service.own().ReadReply(&reply) && response.ParseFromString(reply.message));
+  EXPECT_EQ(response.status(), 7);
+  Service::LogInAgain();
+}
+
 TEST(MutualCalls, OneSessionChangesItsKeyForBothConnections) {
   Service service;
   const std::string second(32, '2'), third(32, '3');
@@ -312,6 +334,32 @@ TEST(MutualCalls, OneSessionKnowsItsPeerOnBothConnections) {
     service.own().ShutDown();
     EXPECT_EQ(ask(TestProgramId, Answer), hasOneSession);
   }
+}
+
+// Other servers may tell a peer's session key to anybody who names this process's address.
+TEST(MutualCalls, AnotherServerIsNotThePeerWhoseKeyItKnows) {
+  Service service(true, Localhost + 1);
+  Frame reply;
+  service.called().Write(service.Request(TestProgramId, Answer, Service::calledId_));
+  GetattrResponse response;
+  ASSERT_TRUE(service.called().ReadReply(&reply) && response.ParseFromString(reply.message));
+  EXPECT_EQ(response.status(), 0);
+}
+
+// A server is called only where a look-up has found it, though it may come from elsewhere.
+TEST(MutualCalls, AConnectionOfAServerJoinsNoBindingToIt) {
+  Service service;
+  service.own().ShutDown();
+  Frame reply;
+  service.called().Write(service.Request(TestProgramId, Answer, Service::calledId_));
+  ASSERT_TRUE(service.called().ReadReply(&reply)) << "the process has noticed the end by now";
+  service.Connect();
+  Frame call = service.Request(TestProgramId, Answer, 3);
+  call.ticket = service.ticket().encryptedticket();
+  call.key = service.ticket().userkey().key();
+  call.header.mutable_sessionkey()->set_key(service.ownKey());
+  service.own().Write(call);
+  EXPECT_FALSE(service.own().ReadReply(&reply));
 }
 
 // Calls in both directions are under way when the process becomes another user.

@@ -225,6 +225,19 @@ TEST_F(SecureBindingTest, TwoNamesOfAClusterMeanTwoSessions) {
   EXPECT_EQ(connections.size(), 1u) << "the server couldn't tell whose another one is";
 }
 
+TEST_F(SecureBindingTest, TheSecondNameMayLearnAnAddressFirst) {
+  ParseClusterOptions("alias", "secure=true");
+  SetUser(1000, "alias");
+  RpcBinding* const first = Bind(1);
+  EXPECT_EQ(Call(first), 0);
+  EXPECT_TRUE(wasToldPort_);
+  Bind(1, "alias");
+  Bind(2, "alias");
+  EXPECT_EQ(Bind(2), first);
+  EXPECT_EQ(Call(first), 0);
+  EXPECT_TRUE(wasToldPort_);
+}
+
 // This process isn't secure itself, and has no session keys to give away.
 TEST_F(SecureBindingTest, PlainPeersGetNoSession) {
   const RpcBinding::Options throughSocket = {.listenPort = 1};
