@@ -178,6 +178,8 @@ struct WalkOptions {
   // cache.
   const FidMsg* startFid = nullptr;
   const char* username = nullptr;
+  // The walk asks the servers, whatever the path cache has, and enters nothing there.
+  bool skipsCache = false;
 
   // These receive what the caller wants to know besides the fid.
   char** trailpath = nullptr;

@@ -53,14 +53,11 @@ int LookUp(ClusterClient* client, FuseFid parent, const char* name, FuseFid* fid
 }
 
 int Walk(ClusterClient* client, const char* path, bool resolveLast, pathwalk_resp_t* resp) {
-  // A walk from the root's fid doesn't use the path cache. That may be out of date, for no call by
-  // fid purges it.
-  FidMsg root, fid;
-  client->GetRootFid(&root);
-  const std::string here(WithoutOwnCluster(*client, path));
+  // The path cache may be out of date, for no call by fid purges it.
+  FidMsg fid;
   ClientFileAttr fattr;
-  if (const int err = client->LookupFid(here.c_str(), &fid, resolveLast,
-                                        {.startFid = &root, .fattr = &fattr})) {
+  if (const int err =
+          client->LookupFid(path, &fid, resolveLast, {.skipsCache = true, .fattr = &fattr})) {
     GTRACE(LibHdfsApiSupport, ERROR, "Could not find the path %s, error %d \n", path, err);
     return err;
   }

@@ -52,7 +52,7 @@ bool VolCache::VolnameCacheEntry::Expired() const {
 int VolCache::GetCidForVolume(const char* volname, VolLinkAttributeType vtype, uint32_t* volcid,
                               const FidMsg* link, bool needZkInfo, bool needRadaInfo) {
   VolnameKey key{volname};
-  if (link) key.link = {link->cid(), link->cinum(), link->uniq()};
+  if (link) key.link = {link->cinum(), link->uniq()};
   if (const int err = ChooseCopy(vtype, link, &key)) return err;
   if (const uint32_t known = LookupOrCreate(key)) {
     *volcid = known;
@@ -194,12 +194,15 @@ uint32_t VolCache::AddRootContainer(rada::ContainerRootLookupResponse* reply) {
   const auto isUp = [](const rada::ContainerInfo& copy) {
     return copy.aservers_size() > copy.unreachableservers_size();
   };
-  // The nearest mirror may be down, or all of them.
+  // The nearest mirror may be down, or all of them. Then the volume itself takes their place,
+  // unless they are copies of another cluster's volume with the same name.
   const auto mirror = std::ranges::find_if(mirrors, isUp);
-  const rada::ContainerInfo& root = mirror != mirrors.end() ? *mirror
-                                    : mirrors.empty() || isUp(reply->container())
-                                        ? reply->container()
-                                        : mirrors[0];
+  const bool isSource =
+      !reply->has_srcclustername() || reply->srcclustername() == cidCache_->clusterName();
+  const bool hasVolume = isSource && isUp(reply->container());
+  const rada::ContainerInfo& root = mirror != mirrors.end()        ? *mirror
+                                    : mirrors.empty() || hasVolume ? reply->container()
+                                                                   : mirrors[0];
   const uint32_t cid = root.containerid();
   const LocationOptions options = {
       .isMirror = reply->ismirror(),

@@ -38,9 +38,10 @@ class VolCache {
     std::string volname;
     bool wantMirror = false;
     std::string srcClusterName = {};  // the cluster that the link was copied from, if known
-    // The link's fid. If another volume gets the name and is mounted in place of this one, the
-    // mount is a new link. So the name is asked for again.
-    std::array<uint32_t, 3> link = {};
+    // The link's number and uniq. If another volume gets the name and is mounted in place of this
+    // one, the mount is a new link. So the name is asked for again. In a snapshot, the link has
+    // another container, and still leads to the same volume.
+    std::array<uint32_t, 2> link = {};
 
     auto operator<=>(const VolnameKey&) const = default;
   };

@@ -105,6 +105,24 @@ TEST_F(VolCacheTest, AsksOnceForEachVolume) {
   EXPECT_EQ(1, NewCalls());
 }
 
+// A link that is made anew may lead to another volume of the same name.
+TEST_F(VolCacheTest, AsksOnceForEachLink) {
+  LocatingClient client("standin");
+  Connect(&client);
+  const uint32_t home = cluster_.AddVolume({.name = "home"});
+  FidMsg link;
+  NewCalls();
+  for (const uint32_t uniq : {1, 2}) {
+    link.set_uniq(uniq);
+    for (int i = 0; i < 2; ++i) {
+      uint32_t cid = 0;
+      EXPECT_EQ(0, client.cidCache_.GetCidForVolume("home", VolLinkAttrTypeDefault, &cid, &link));
+      EXPECT_EQ(home, cid);
+    }
+    EXPECT_EQ(1, NewCalls());
+  }
+}
+
 TEST_F(VolCacheTest, KeepsNothingIfToldSo) {
   LocatingClient client("standin");
   Connect(&client, /*dontCache=*/true);
@@ -187,16 +205,20 @@ TEST_F(VolCacheTest, TakesACopyThatIsUp) {
   const struct {
     const char* what;
     bool isListed, hasOtherMirror;
+    const char* source = "standin";
+    int err = 0;
   } kCases[] = {
       {"another mirror, if the nearest has no servers", false, true},
       {"another mirror, if the nearest one's servers are down", true, true},
       {"the volume, if its mirror has no servers", false, false},
       {"the volume, if its mirror's servers are down", true, false},
+      {"no other volume of the same name", false, false, "far", EAGAIN},
   };
   for (const auto& c : kCases) {
     Forge<ContainerRootLookupResponse>(ContainerRootLookupProc, [c](auto* reply) {
       rada::ContainerInfo* const down = reply->add_mirrorcontainers();
       down->set_containerid(7);
+      reply->set_srcclustername(c.source);
       if (c.isListed) {
         *down->mutable_aservers() = reply->container().aservers();
         *down->mutable_unreachableservers() = down->aservers();
@@ -204,7 +226,7 @@ TEST_F(VolCacheTest, TakesACopyThatIsUp) {
       if (c.hasOtherMirror) reply->add_mirrorcontainers()->Swap(reply->mutable_container());
     });
     client.cidCache_.RemoveVolume("home");
-    EXPECT_EQ(home, Find(&client, "home", VolLinkAttrTypeMirror)) << c.what;
+    EXPECT_EQ(c.err ? -c.err : home, Find(&client, "home", VolLinkAttrTypeMirror)) << c.what;
   }
 }
 

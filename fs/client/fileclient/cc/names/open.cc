@@ -146,12 +146,8 @@ int Lookup(ClusterClient* client, const char* file, char** trailpath, FidMsg* fi
                         {.trailpath = trailpath, .fattr = fattr, .attrFromCache = &fromCache});
   if (err || !fromCache) return err;
   // Another thread has entered the path meanwhile, and the file may have been replaced again since.
-  // A walk from the root's fid asks the servers, whatever is cached.
-  FidMsg root;
-  client->GetRootFid(&root);
-  const std::string here(WithoutOwnCluster(*client, file));
-  return client->LookupFid(here.c_str(), fid, /*resolve_last=*/true,
-                           {.startFid = &root, .trailpath = trailpath, .fattr = fattr});
+  return client->LookupFid(file, fid, /*resolve_last=*/true,
+                           {.skipsCache = true, .trailpath = trailpath, .fattr = fattr});
 }
 
 }  // namespace

@@ -66,6 +66,7 @@ struct Walk {
   const bool resolve_last;
   ClientFileAttr* const fattr;
   const char* const username = nullptr;
+  const bool skipsCache = false;
   const bool entersVolumes = true;  // false: if the last name is a volume link, the walk ends there
 
   int symLinks = 0;
@@ -84,7 +85,9 @@ struct Walk {
   Volume RootVolume() const {
     return {client.rootVolumeName_, VolLinkAttrTypeMirror, {}, client.rootCid_};
   }
-  Volume volume = RootVolume();  // the volume that was entered last
+  // The volume that was entered last. Empty while the walk is below `startFid`, for its caller
+  // wants that very directory.
+  Volume volume = {};
 };
 
 int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
@@ -95,6 +98,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
     *req.mutable_parent() = *startFid;
   } else {
     client.GetRootFid(req.mutable_parent());
+    volume = RootVolume();
   }
   if (const int err = client.AddCredentials(req.mutable_creds(), username)) return err;
 
@@ -110,7 +114,7 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
     switch (const int pstatus = resp.has_pstatus() ? resp.pstatus() : 0) {
       case WalkDone:
         if ((err = Arrive(returnFid))) return err;
-        if (!startFid && !username) {
+        if (!startFid && !username && !skipsCache) {
           GTRACE(Client, DEBUG, "PathWalk: Adding %s Fid %llu.%llu.%llu to Fidcache", path,
                  FID_ARGS(*returnFid));
           client.fidCache_->EnterWalked(path, *returnFid, purges, volAttr, byLink, DirOfLastName());
@@ -253,7 +257,8 @@ bool Walk::HasNewVolume() {
   const Fid former = Fid::RootOf(volume.cid);
   if (resp.status() != 0 || volume.name.empty() || Fid(req.parent()) != former) return false;
   if (FindVolume() != 0) return false;
-  if (client.rootCid_ == former.cid()) client.rootCid_ = volume.cid;
+  const bool isRoot = volume.link == Fid();
+  if (isRoot && client.rootCid_ == former.cid()) client.rootCid_ = volume.cid;
   const Fid root = Fid::RootOf(volume.cid);
   root.CopyTo(req.mutable_parent());
   return root != former;
@@ -313,7 +318,8 @@ int ClusterClient::PathWalk(const char* start, FidMsg* returnFid, bool resolve_l
   if (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
 
   // The cache's entries belong to the thread's user, not to the one that `username` names.
-  if (!options.startFid && !options.username && AnswerFromCache(this, path, returnFid, fattr)) {
+  if (!options.startFid && !options.username && !options.skipsCache &&
+      AnswerFromCache(this, path, returnFid, fattr)) {
     if (options.attrFromCache) *options.attrFromCache = fattr != nullptr;
     return 0;
   }
@@ -329,7 +335,8 @@ int ClusterClient::PathWalk(const char* start, FidMsg* returnFid, bool resolve_l
       .trailpath = options.trailpath,
       .resolve_last = resolve_last,
       .fattr = fattr,
-      .username = options.username};
+      .username = options.username,
+      .skipsCache = options.skipsCache};
   const int err = walk.Run(options.startFid, returnFid);
   if (options.metSymlink) *options.metSymlink = walk.symLinks > 0;
   return err;

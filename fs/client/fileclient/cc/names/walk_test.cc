@@ -51,6 +51,9 @@ class Paths : public testing::Test, protected ClientRig {
         Found(path), {.fattr = &attr_, .getRef = true, .touch = true, .updateIfCreated = true});
   }
 
+  int VolumeLookups() {
+    return cluster_.rada().Calls(RadaProgramId, rada::ContainerRootLookupProc);
+  }
   int List(const char* path, bool showVols = false) {
     const FidMsg dir = files_.FidOf(path);
     listed_.clear();
@@ -198,38 +201,93 @@ TEST_F(Paths, LeadAtOnceIntoAVolumeThatWasMadeAnew) {
 TEST_F(Paths, LeadIntoTheVolumeThatIsMountedNow) {
   files_.MakeVolume("/v", "v");
   const Fid next = files_.MakeVolume("/next", "next");
-  EXPECT_EQ(Found("/v"), FidOf("/v"));
-  files_.Remove("/v");
-  files_.MakeVolumeLink("/v", "v", VolLinkAttrTypeDefault);
-  cluster_.rada().Inject(
-      RadaProgramId, rada::ContainerRootLookupProc,
-      {.forge = standin::Change<rada::ContainerRootLookupResponse>(
-           [next](auto* reply) { reply->mutable_container()->set_containerid(next.cid()); })});
-  Purge("/v");
-  EXPECT_EQ(Found("/v"), next);
+  const FidMsg root = files_.FidOf("/");
+  const std::function<Fid()> ways[] = {
+      [&] { return Found("/v"); },
+      [&] { return client_->Mkdir(&root, "v", {}, &fid_) == 0 ? Fid(fid_) : Fid(); },
+      [&] {
+        EXPECT_EQ(List("/"), 0);
+        const auto isMount = [](const ClientFileAttr& record) { return record.name == "v"; };
+        return Fid(std::ranges::find_if(listed_, isMount)->fid);
+      },
+  };
+  for (const auto& lead : ways) {
+    const Fid former = lead();
+    EXPECT_EQ(former, FidOf("/v"));
+    files_.Remove("/v");
+    files_.MakeVolumeLink("/v", "v", VolLinkAttrTypeDefault);
+    cluster_.rada().Inject(
+        RadaProgramId, rada::ContainerRootLookupProc,
+        {.forge = standin::Change<rada::ContainerRootLookupResponse>(
+             [next](auto* reply) { reply->mutable_container()->set_containerid(next.cid()); })});
+    Purge("/v");
+    EXPECT_EQ(lead(), next);
+    files_.Remove("/v");
+    files_.MakeVolumeLink("/v", "v", VolLinkAttrTypeDefault);
+    Purge("/v");
+  }
 }
 
-TEST_F(Paths, LeadIntoTheRootVolumeOnceItsMirrorIsRemoved) {
-  const FidMsg root = files_.FidOf("/");
-  files_.MakeVolume("/v", "v");
-  files_.MakeSymlink("/v/link", "/a/b");
-  const struct {
-    const char* path;
-    const FidMsg* startFid;
-  } kCases[] = {{"/a/b", nullptr}, {"v/link", &root}};
-  for (const auto& c : kCases) {
+TEST_F(Paths, AskForAVolumeOnceThoughItIsInSnapshotsToo) {
+  files_.MakeVolume("/d/v", "v");
+  cluster_.AddSnapshot(client_->rootVolumeName_, "s");
+  const int before = VolumeLookups();
+  EXPECT_EQ(Found("/d/v"), FidOf("/d/v"));
+  EXPECT_EQ(Found("/.snapshot/s/d/v"), FidOf("/d/v"));
+  EXPECT_EQ(VolumeLookups(), before + 1);
+}
+
+class RemovedMirror : public Paths {
+ protected:
+  RemovedMirror() {
+    files_.MakeVolume("/v", "v");
+    files_.MakeSymlink("/v/link", "/a/b");
     cluster_.AddVolume({.name = "copy",
                         .mountDir = "/copy",
                         .sourceVolume = client_->rootVolumeName_,
                         .sourceCluster = "standin"});
-    const auto client = Connect();
-    EXPECT_EQ(client->LookupFid("/", &fid_, true), 0);
-    EXPECT_EQ(Fid(fid_), FidOf("/copy"));
-    cluster_.AddVolume({.name = "copy"});  // takes the place of the mirror
-    EXPECT_EQ(client->LookupFid(c.path, &fid_, true, {.startFid = c.startFid}), 0) << c.path;
-    EXPECT_EQ(Fid(fid_), FidOf("/a/b"));
-    files_.Remove("/copy");
+    copy_ = files_.FidOf("/copy");
+    client_ = Connect();
+    EXPECT_EQ(RootOfClient(), copy_);
+    EXPECT_EQ(client_->LookupFid("copy", &fid_, true, {.startFid = &root_}), 0);
   }
+  // Another volume takes the mirror's place.
+  void Remove() { other_ = cluster_.AddVolume({.name = "copy"}); }
+  Fid RootOfClient() {
+    client_->GetRootFid(&fid_);
+    return fid_;
+  }
+
+  const FidMsg root_ = files_.FidOf("/");
+  FidMsg copy_;
+  uint32_t other_ = 0;
+};
+
+TEST_F(RemovedMirror, LeavesTheRootVolumeInItsPlace) {
+  Remove();
+  EXPECT_EQ(Found("/a/b"), FidOf("/a/b"));
+  EXPECT_EQ(RootOfClient(), root_);
+}
+
+TEST_F(RemovedMirror, IsLeftByAWalkThatComesToItByALink) {
+  Remove();
+  EXPECT_EQ(client_->LookupFid("v/link", &fid_, true, {.startFid = &root_}), 0);
+  EXPECT_EQ(Fid(fid_), FidOf("/a/b"));
+}
+
+// What is removed below the mirror's directory must not vanish elsewhere.
+TEST_F(RemovedMirror, LeavesNothingInPlaceOfItsDirectories) {
+  Remove();
+  EXPECT_EQ(client_->LookupFid("a", &fid_, true, {.startFid = &copy_}), ENOENT);
+  EXPECT_EQ(client_->Rmdirs(&copy_, "a"), ENOENT);
+  EXPECT_EQ(Found("/a/b"), FidOf("/a/b"));
+}
+
+TEST_F(RemovedMirror, LeavesItsNameButNotTheRootToAnotherVolume) {
+  Remove();
+  EXPECT_EQ(client_->LookupFid("copy", &fid_, true, {.startFid = &root_}), 0);
+  EXPECT_EQ(fid_.cid(), other_);
+  EXPECT_EQ(Found("/a/b"), FidOf("/a/b"));
 }
 
 TEST_F(Paths, StartAtADirectoryWithoutTheCache) {
@@ -239,6 +297,8 @@ TEST_F(Paths, StartAtADirectoryWithoutTheCache) {
   ASSERT_EQ(client_->LookupFid("/b", &fid_, true, {.startFid = &a}), 0);
   EXPECT_EQ(Fid(fid_), FidOf("/a/b"));
   EXPECT_EQ(Found("/b"), FidOf("/b"));
+  ASSERT_EQ(client_->LookupFid("/a", &fid_, true, {.skipsCache = true}), 0);
+  EXPECT_FALSE(Cached("/a"));
 }
 
 TEST_F(Paths, HaveParents) {
@@ -562,6 +622,10 @@ TEST_F(Paths, WithoutCachesEachLookupWalksAndTheRootOutlastsAFailure) {
     client->rootVolumeName_ = "gone";
   }
   EXPECT_EQ(Calls(PathWalkPlusProc), 2);
+  client->rootVolumeName_ = client_->rootVolumeName_;
+  const int before = VolumeLookups();
+  EXPECT_EQ(client->LookupFid("/missing", &fid_, true), ENOENT);
+  EXPECT_EQ(VolumeLookups(), before + 1) << "the root is there";
 }
 
 TEST_F(Paths, TheRootIsAskedForAgainWhenLocationsExpire) {

@@ -17,12 +17,9 @@ namespace {
 
 constexpr auto ThisFile = TraceFile::PathsOperations;
 
-// Looks a path up without the path cache: a walk that is given the root's fid doesn't use it.
 int WalkOnServers(PathCall* call, bool resolveLast, FidMsg* fid) {
-  FidMsg root;
-  call->client()->GetRootFid(&root);
   return call->client()->LookupFid(call->path(), fid, resolveLast,
-                                   {.startFid = &root, .trailpath = call->trail()});
+                                   {.skipsCache = true, .trailpath = call->trail()});
 }
 
 int OnXAttrsOf(ClusterClient* client, const char* path,

@@ -83,11 +83,8 @@ Inode* ClusterClient::OpenTable(const char* path, char** trailpath, int* err) {
 }
 
 int LookUpAnew(ClusterClient* client, std::string_view path, FidMsg* now, ClientFileAttr* attr) {
-  const std::string name(WithoutOwnCluster(*client, path));
-  FidMsg root;
-  client->GetRootFid(&root);
-  return client->LookupFid(name.c_str(), now, /*resolve_last=*/true,
-                           {.startFid = &root, .fattr = attr});
+  return client->LookupFid(std::string(path).c_str(), now, /*resolve_last=*/true,
+                           {.skipsCache = true, .fattr = attr});
 }
 
 int JudgeTableError(Inode* table, std::string_view path, int err) {
