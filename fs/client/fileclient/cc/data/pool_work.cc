@@ -17,7 +17,7 @@ void RunAndDelete(JNIEnv*, void* arg, int) {
 AsyncReqBuffer* Schedule(PoolTerms terms, std::function<void()> work) {
   std::unique_ptr<Job> job(new Job{std::move(terms.user), std::move(work)});
   AsyncReqBuffer* const item =
-      g_WriteQueue.ScheduleAsyncRequest(RunAndDelete, job.get(), terms.lane, terms.server);
+      terms.pool.ScheduleAsyncRequest(RunAndDelete, job.get(), terms.lane, terms.server);
   job.release();
   return item;
 }

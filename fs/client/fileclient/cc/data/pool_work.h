@@ -9,7 +9,7 @@
 
 namespace vorl::fs {
 
-// How a function runs on the writer pool.
+// How a function runs on the writer pool, or on another one like it.
 struct PoolTerms {
   WriteQueue::Lane lane = WriteQueue::Tables;
   // The server that the function will wait for first. If that server is slow, the pool may hold the
@@ -17,6 +17,7 @@ struct PoolTerms {
   ServerOfCid server = {};
   // The function runs as this user. By default it is the user of the thread that starts it.
   std::shared_ptr<const currentUserInfo> user = ThreadIdentity::Current();
+  WriteQueue& pool = g_WriteQueue;
 };
 
 // Queues `work`, and doesn't wait for it.

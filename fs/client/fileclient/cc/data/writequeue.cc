@@ -23,6 +23,7 @@ constexpr int LeastCallbacks = 32;
 }  // namespace
 
 WriteQueue& g_WriteQueue = *new WriteQueue;
+WriteQueue& g_ScanQueue = *new WriteQueue;
 WorkerPool& g_CallbackPool = *new WorkerPool(
     {.maxThreads = WriteQueue::MaxThreads, .replacesBlocked = false, .renamesItems = false});
 int NumWBufToWaitBehind = 160;
@@ -79,6 +80,7 @@ void WriteQueue::Init(int numThreads, bool restrictStackSize) {
   NumWBufToWaitBehind = BuffersToWaitBehind(shmem.TotalPages());
   const size_t stackBytes = restrictStackSize ? RestrictedStack : FullStack;
   g_CallbackPool.Start(std::max(width, LeastCallbacks), stackBytes, /*atFirst=*/1);
+  g_ScanQueue.Start(width, stackBytes, /*atFirst=*/1);
   Start(width, stackBytes);
 }
 

@@ -84,6 +84,10 @@ static_assert(WriteQueue::NumLanes <= WorkerPool::MaxLanes);
 
 // The pool of this process. It is never destroyed.
 extern WriteQueue& g_WriteQueue;
+// The same for work that may take long on a server that answers all else at once, so that nothing
+// else waits for it: scans of tables, and chores for which nobody waits. Init starts this pool,
+// too. It is never destroyed.
+extern WriteQueue& g_ScanQueue;
 // Runs the program's callbacks for rows and messages. These may wait for anything, also for a lock
 // whose holder waits for the writer pool. Its items' servers have the names that CallbacksOf()
 // answers, so callbacks that block hold up few others. Init starts this pool, too. It is never

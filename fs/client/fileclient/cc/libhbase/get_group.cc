@@ -49,7 +49,8 @@ TabletCache& GetGroup::tablets() const {
 ServerName GetGroup::Server() {
   Inode* const table = first_.vdbInode->inode;
   if (table->table().quibra()) {
-    const ServerName rows = ServerOfRowsBefore(table, first_.key(), first_.key());
+    const ServerName rows =
+        ServerOfRowsBefore(VorlThreadPool::Normal(), table, first_.key(), first_.key());
     if (rows != NoServer) return rows;
   }
   // Gets of an unknown tablet first wait for the table's own server, which knows it.

@@ -32,10 +32,9 @@ void TellOfCells(const VorlCRowConstraint& rc) {
 
 }  // namespace
 
-ServerName ServerOfRowsBefore(Inode* inode, std::string_view start, std::string_view end) {
-  return VorlThreadPool::Normal().numSlowServers() > 0
-             ? inode->table().puts().ServerOfRange(start, end)
-             : NoServer;
+ServerName ServerOfRowsBefore(const WorkerPool& pool, Inode* inode, std::string_view start,
+                              std::string_view end) {
+  return pool.numSlowServers() > 0 ? inode->table().puts().ServerOfRange(start, end) : NoServer;
 }
 
 std::unique_ptr<char[]> TablePathOf(std::string_view tableName) {

@@ -103,8 +103,9 @@ class RowOpHandle : public VoduZOOpHandle {
 };
 
 // A ServerName for a read that flushes this range of the table first. NoServer if no rows are
-// buffered there. NoServer, too, while no server is slow, for then the pool needs no exact name.
-ServerName ServerOfRowsBefore(Inode* inode, std::string_view start, std::string_view end);
+// buffered there. NoServer, too, while no server is slow, for then `pool` needs no exact name.
+ServerName ServerOfRowsBefore(const WorkerPool& pool, Inode* inode, std::string_view start,
+                              std::string_view end);
 
 // The path for a table's name. If the name has none, answers null and writes a line to the log.
 std::unique_ptr<char[]> TablePathOf(std::string_view tableName);

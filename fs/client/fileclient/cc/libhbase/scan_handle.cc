@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/core/startup.h"
 #include "fs/client/fileclient/cc/libhbase/call_back.h"
+#include "fs/client/fileclient/cc/libhbase/queued_rows.h"
 #include "fs/client/fileclient/cc/libhbase/result_handle.h"
 #include "fs/client/fileclient/cc/tableops/reads.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
@@ -37,8 +38,7 @@ int VoduZOScanHandle::Next(hb_scanner_cb callback, void* context) {
   }
   scanNextCb = callback;
   userContext = context;
-  const int err =
-      scanStarted ? vdbClient->enqueueOperation(this, false, vdbInode.get()) : StartAndEnqueue();
+  const int err = scanStarted ? Enqueue() : StartAndEnqueue();
   if (err) MarkIdle();
   return err;
 }
@@ -47,11 +47,18 @@ int VoduZOScanHandle::Next(hb_scanner_cb callback, void* context) {
 int VoduZOScanHandle::StartAndEnqueue() {
   int err = vdbClient->IsGone() ? EINVAL : CodeOf([this] { return Start(); });
   scanStarted = err == 0;
-  if (!err && !(err = vdbClient->enqueueOperation(this, false, vdbInode.get()))) return 0;
+  if (!err && !(err = Enqueue())) return 0;
   scanStarted = false;
   scanner.reset();
   vdbInode = {};
   return err;
+}
+
+int VoduZOScanHandle::Enqueue() {
+  const bool hasOthers = !QueuedRows::IsEmpty() || VorlThreadPool::Normal().HasQueued();
+  // What comes from the other pool is never refused, so it must not fill a queue that is full.
+  queuesBehind_ = hasOthers && !VorlThreadPool::Scans().IsFull(0, NoServer);
+  return vdbClient->enqueueOperation(this, false, scanNextCb ? vdbInode.get() : nullptr);
 }
 
 int VoduZOScanHandle::Start() {
@@ -85,19 +92,25 @@ int VoduZOScanHandle::Destroy(hb_scanner_destroy_cb callback, void* context) {
   scanNextCb = nullptr;
   scanDestroyCb = callback;
   userContext = context;
-  if (vdbClient->enqueueOperation(this, false, nullptr) != 0) destroy();
+  if (Enqueue() != 0) destroy();
   return 0;
 }
 
 ServerName VoduZOScanHandle::Server() {
   if (!vdbInode) return NoServer;
+  const WorkerPool& pool = IsScan() ? VorlThreadPool::Scans() : VorlThreadPool::Normal();
   const std::string_view next = lastKey_.empty() ? vorlScan.startKey.view() : lastKey_;
   const ServerName rows =
-      scanNextCb ? ServerOfRowsBefore(vdbInode->inode, next, vorlScan.stopKey.view()) : NoServer;
+      scanNextCb ? ServerOfRowsBefore(pool, vdbInode->inode, next, vorlScan.stopKey.view())
+                 : NoServer;
   return rows != NoServer ? rows : vdbInode->inode->table().tablets().ServerOf(next);
 }
 
 void VoduZOScanHandle::doWork() {
+  if (std::exchange(queuesBehind_, false)) {
+    VorlThreadPool::EnqueueHandle(this, /*failIfQueueFull=*/false);
+    return;
+  }
   EndWaiting();
   VoduZOClientHandle* const client = vdbClient.get();  // doesn't end before this operation
   scanNextCb ? CallBackWithBatch() : destroy();

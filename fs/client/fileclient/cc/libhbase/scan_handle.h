@@ -25,6 +25,7 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   int Next(hb_scanner_cb callback, void* context);
   int Destroy(hb_scanner_destroy_cb callback, void* context);
 
+  bool IsScan() const override { return !queuesBehind_; }
   ServerName Server() override;
   void doWork() override;
 
@@ -34,6 +35,7 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
  private:
   int Start();
   int StartAndEnqueue();
+  int Enqueue();
   int ReadBatch(std::vector<hb_result_t>* batch);
   int TakeBatch(std::vector<hb_result_t>* batch);
   bool BeginAnew();
@@ -51,6 +53,9 @@ class VoduZOScanHandle final : public VoduZOOpHandle {
   int failure_ = 0;                                 // an error that has lost rows: the scan's end
   uint64_t schemaVersion_ = 0;  // of the schema from which the families have their ids
   bool beganAnew_ = false;
+  // The scan is queued behind other operations, in their pool, and goes on to its own one from
+  // there. A program that scans right behind its puts expects to find them.
+  bool queuesBehind_ = false;
 
   hb_scanner_cb scanNextCb = nullptr;  // null if the scan is queued to be destroyed
   hb_scanner_destroy_cb scanDestroyCb = nullptr;

@@ -78,6 +78,35 @@ TEST(TablePools, GetsOfAHungServerHoldNoOthersUp) {
   }
 }
 
+// A server may need long for the next rows of a scan, and still answer all else at once.
+TEST(TablePools, LongScansHoldNoGetsAndPutsUp) {
+  WithSettings("", [](TableServers& servers) {
+    const FidMsg fid = servers.MakeTable("/t");
+    for (int i = 100; i < 200; ++i) {
+      servers.tables_.PutCell(fid, std::to_string(i), "f", "q", std::string(10'000, 'v'));
+    }
+    Caller caller("/t");
+    std::vector<hb_scanner_t> scanners;
+    for (int i = 0; i < 20; ++i) {
+      scanners.push_back(caller.NewScanner());
+      for (int reply = 0; reply < 4; ++reply) Consume(caller.Next(scanners.back()));
+    }
+    // Scans fetch their fifth reply ahead, and later ones, too.
+    ASSERT_TRUE(Eventually([&] { return servers.Calls(ScanProc) == 5 * 20; }));
+    servers.Inject(ScanProc, {.times = INT_MAX, .delayMillis = standin::Fault::Long});
+    for (const hb_scanner_t scanner : scanners) Consume(caller.Next(scanner));
+    Inbox scanned;
+    for (const hb_scanner_t scanner : scanners) hb_scanner_next(scanner, Inbox::OnBatch, &scanned);
+    EXPECT_EQ(caller.Apply(caller.NewPut("r", "v")), "");
+    EXPECT_EQ(caller.Get("r"), "r f:q=v");
+    EXPECT_EQ(scanned.size(), 0u);
+    servers.Heal();
+    servers.EndDelays();
+    for (size_t i = 0; i < scanners.size(); ++i) Consume(scanned.Take());
+    for (const hb_scanner_t scanner : scanners) caller.EndScanner(scanner);
+  });
+}
+
 TEST(TablePools, WhatWaitsForAHungServerFillsItsTablesQueueOnly) {
   WithSettings("fs.vorl.pool.queue.max_size=50\n", [](TableServers& servers) {
     HalfHung half(&servers);

@@ -282,6 +282,49 @@ TEST(TablePools, AWorkerThatLeavesSomethingWakesAnother) {
   });
 }
 
+// Scans have workers of their own, which may be faster than the one that has the put.
+TEST(TablePools, AScanFindsWhatWasPutRightBeforeIt) {
+  WithSettings("", [](TableServers& servers) {
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    const hb_scanner_t scanner = caller.NewScanner();
+    Inbox scanned;
+    {
+      const HeldWorkers held;
+      caller.Send(caller.NewPut("r", "v"));
+      hb_scanner_next(scanner, Inbox::OnBatch, &scanned);
+    }
+    EXPECT_EQ(Consume(scanned.Take()), "r f:q=v");
+    EXPECT_EQ(Consume(caller.inbox_.Take()), "");
+    EXPECT_EQ(caller.EndScanner(scanner), 0);
+  });
+}
+
+// The only worker has taken the put, but is still busy with what it has taken before.
+TEST(TablePools, AScanFindsAPutOfAWorkersBatch) {
+  WithSettings("fs.vorl.pool.threads=1\n", [](TableServers& servers) {
+    servers.MakeTable("/t");
+    Caller caller("/t");
+    EXPECT_EQ(caller.Get("r"), "");
+    const hb_scanner_t scanner = caller.NewScanner();
+    servers.Inject(IncrementProc, {.delayMillis = standin::Fault::Long});
+    {
+      const HeldWorkers held;
+      caller.Send(caller.NewIncrement("n"));
+      caller.Send(caller.NewPut("r", "v", /*bufferable=*/false));
+    }
+    ASSERT_TRUE(Eventually([&] { return servers.Calls(IncrementProc) == 1; }));
+    Inbox scanned;
+    hb_scanner_next(scanner, Inbox::OnBatch, &scanned);
+    usleep(20'000);
+    EXPECT_EQ(scanned.size(), 0u);
+    servers.EndDelays();
+    EXPECT_NE(Consume(scanned.Take()).find("r f:q=v"), std::string::npos);
+    for (int i = 0; i < 2; ++i) Consume(caller.inbox_.Take());
+    EXPECT_EQ(caller.EndScanner(scanner), 0);
+  });
+}
+
 // The only worker must not read before it has run the rest of its batch. Meanwhile the gets wait
 // for a worker, so they share a request.
 TEST(TablePools, GetsWithOtherOperationsBetweenThemShareACall) {
@@ -445,7 +488,7 @@ TEST(TablePools, AStartThatLacksThreadsIsTriedAgain) {
   WithSettings("", [](TableServers& servers) {
     servers.MakeTable("/t");
     ASSERT_NE(connectVoduZOCluster("default"), nullptr);  // starts the cluster client's own threads
-    for (const int some : {0, 4, 7}) {                    // the two pools need 10 and 2 threads
+    for (const int some : {0, 4, 7}) {                    // the pools need 10, 1 and 2 threads
       hb_connection_t connection;
       hb_client_t client;
       numThreadsLeft = some;
@@ -453,7 +496,7 @@ TEST(TablePools, AStartThatLacksThreadsIsTriedAgain) {
       EXPECT_EQ(hb_client_create(connection, &client), EAGAIN);
       EXPECT_EQ(hb_connection_destroy(connection), 0);
     }
-    numThreadsLeft = 1;  // enough, for 11 of the 12 run by now
+    numThreadsLeft = 2;  // enough, for 11 of the 13 run by now
     Caller caller("/t");
     EXPECT_EQ(caller.Get("r"), "");
   });

@@ -42,30 +42,34 @@ bool OnceAMinute::IsDue() {
 }
 
 int VorlThreadPool::Init() {
-  return CodeOf(StartBoth);
+  return CodeOf(StartAll);
 }
 
-int VorlThreadPool::StartBoth() {
-  if (bothHaveStarted) return 0;
+int VorlThreadPool::StartAll() {
+  if (allHaveStarted) return 0;
   const ClusterClientInitParams defaults;
   std::lock_guard<std::mutex> hold(poolInitMutex);
-  if (bothHaveStarted) return 0;
+  if (allHaveStarted) return 0;
   const uint32_t qSize = getMaxThreadPoolQueueSize();
+  const int numThreads = PositiveOr(numThreadPoolThreads, defaults.numThreadPoolThreads);
   if (!instance) instance = new VorlThreadPool(false, qSize);
-  if (const int err =
-          instance->init(PositiveOr(numThreadPoolThreads, defaults.numThreadPoolThreads), qSize)) {
+  if (!scanInstance) scanInstance = new VorlThreadPool(false, qSize);
+  int err = instance->init(numThreads, qSize);
+  if (!err) err = scanInstance->init(numThreads, qSize, /*atFirst=*/1);
+  if (err) {
     GTRACE(Client, ERROR, "Error initializing the thread pool: %s(%d)", STRERROR(err), err);
     return err;
   }
   if (!highPriInstance) highPriInstance = new VorlThreadPool(true, OpenPuts::MostDue);
   if (!openPuts) openPuts = new OpenPuts(highPriInstance);
-  if (const int err = highPriInstance->init(
-          PositiveOr(numHighPriThreadPoolThreads, defaults.highPriThreadPoolThreads), 0)) {
+  err = highPriInstance->init(
+      PositiveOr(numHighPriThreadPoolThreads, defaults.highPriThreadPoolThreads), 0);
+  if (err) {
     GTRACE(Client, ERROR, "Error initializing the high Pri thread pool: %s(%d)", STRERROR(err),
            err);
     return err;
   }
-  bothHaveStarted = true;
+  allHaveStarted = true;
   return 0;
 }
 
@@ -75,19 +79,20 @@ VorlThreadPool::VorlThreadPool(bool highPriority, uint32_t qSize)
                   .replacesBlocked = false,
                   .numQueued = highPriority ? NumHighPriQueued : NumQueued}) {}
 
-int VorlThreadPool::init(uint32_t numThreads, uint32_t qSize) {
+int VorlThreadPool::init(uint32_t numThreads, uint32_t qSize, int atFirst) {
   GTRACE(Client, DEBUG, "Initializing thread pool with %d threads, %d max queue size", numThreads,
          qSize);
   GTRACE(Client, DEBUG, "Thread Pool Batch Size: %d", maxThreadPoolBatchSize.load());
-  return Start(numThreads, DefaultStack);  // for the program's callbacks, which run there
+  return Start(numThreads, DefaultStack, atFirst);  // for the program's callbacks, which run there
 }
 
 bool VorlThreadPool::EnqueueHandle(ClientAsyncHandle* handle, bool failIfQueueFull, Waker* waker) {
+  WorkerPool& pool = handle->IsScan() ? Scans() : Normal();
   if (!failIfQueueFull) {
-    instance->Enq(handle, 0, waker);
+    pool.Enq(handle, 0, waker);
     return true;
   }
-  if (instance->EnqIfRoom(handle, 0, waker)) return true;
+  if (pool.EnqIfRoom(handle, 0, waker)) return true;
   static constinit OnceAMinute line;
   if (line.IsDue()) {
     GTRACE(LibHdfsApi, ERROR,

@@ -194,11 +194,11 @@ TEST_F(Scan, LeavesItsThreadToWorkThatWaitsForOne) {
   std::latch end(1);
   std::list<PoolWork> busy;  // work on all threads of the pool but one
   for (int i = 1; i < ClusterClientInitParams().numWriters; ++i) {
-    busy.emplace_back([&] { end.wait(); });
+    busy.emplace_back([&] { end.wait(); }, PoolTerms{.pool = g_ScanQueue});
   }
   for (int i = 0; i < 5; ++i) EXPECT_GT(NextReply(&scanner), 0);
   std::atomic<bool> done = false;
-  const PoolWork work([&] { done = true; });
+  const PoolWork work([&] { done = true; }, PoolTerms{.pool = g_ScanQueue});
   for (int i = 0; i < 2; ++i) EXPECT_GT(NextReply(&scanner), 0);
   EXPECT_TRUE(done);
   end.count_down();

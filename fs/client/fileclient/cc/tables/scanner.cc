@@ -337,7 +337,7 @@ void Scanner::FlushBeforeFetch() {
                                          /*awaitsCallbacks=*/false);
 }
 
-// Runs on the writer pool, and goes on for as long as the consumer waits for replies. To start a
+// Runs on g_ScanQueue, and goes on for as long as the consumer waits for replies. To start a
 // new job for each reply would cost two more wake-ups, during which the server is idle.
 void Scanner::FetchAhead() {
   do {
@@ -351,7 +351,7 @@ bool Scanner::HandOver() {
   std::unique_lock<std::mutex> lock(fetchMutex_);
   // The job also ends if the next fetch needs a flush, for which the consumer's thread is there,
   // and if other work waits for a thread of the pool.
-  const bool goesOn = fetcherHead_ && !scanFinished_ && !shouldFlush_ && !g_WriteQueue.HasQueued();
+  const bool goesOn = fetcherHead_ && !scanFinished_ && !shouldFlush_ && !g_ScanQueue.HasQueued();
   std::unique_lock<std::mutex> handOverLock(handOverMutex_);
   const bool taken = goesOn && std::exchange(consumerWaits_, false);
   if (taken) handedOver_ = DequeueLocked();
@@ -405,13 +405,14 @@ int Scanner::TakeNextBuffer() {
   lock.unlock();
   BeginBuffer(next);
 
-  if (fetchesAhead && !g_WriteQueue.IsFull(WriteQueue::Tables, server())) {
+  if (fetchesAhead && !g_ScanQueue.IsFull(WriteQueue::Tables, server())) {
     FlushBeforeFetch();
     fetchJobEnds_ = false;
     // FetchData() binds the scan's user for each fetch. If the job's thread acted for him, too,
     // FetchData() would take over the grant that he has now, though he may have a newer one by
     // then.
-    fetchJob_.emplace([this] { FetchAhead(); }, PoolTerms{.server = server, .user = nullptr});
+    fetchJob_.emplace([this] { FetchAhead(); },
+                      PoolTerms{.server = server, .user = nullptr, .pool = g_ScanQueue});
   }
   return 0;
 }
