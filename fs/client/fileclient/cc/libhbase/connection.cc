@@ -6,12 +6,10 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/startup.h"
-#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/api_user.h"
 #include "fs/client/fileclient/cc/tables/api_objects.h"
-#include "fs/client/fileclient/cc/tables/put_flusher.h"
 #include "fs/client/fileclient/cc/tables/replaced_table.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/errors.h"
@@ -110,9 +108,9 @@ int VoduZOConnectionHandle::getVorlTableInode(const char* path, CachedTable* tab
   lock.unlock();
   if (err) return err;
   std::call_once(checksPaths_, [this] {
-    clusterClient->putFlusher_->AddChore([connection = weak_from_this()] {
+    clusterClient->putFlusher_->AddChore([connection = weak_from_this()](PutFlusher::Steps* steps) {
       const auto pinned = connection.lock();
-      return pinned && pinned->CheckPaths();
+      return pinned && pinned->CheckPaths(steps);
     });
   });
   *table = std::move(found);
@@ -152,15 +150,12 @@ int VoduZOConnectionHandle::FindOrOpen(const char* path, Lock& lock, CachedTable
   return err;
 }
 
-// Runs on the thread of the put flusher, which must not wait for servers. So the writer pool makes
-// the checks.
-bool VoduZOConnectionHandle::CheckPaths() {
+bool VoduZOConnectionHandle::CheckPaths(PutFlusher::Steps* steps) {
   Lock lock(connMutex);
   if (inShutDown) return false;
-  const auto checks = vorlTableCache.NewPathChecks();
-  lock.unlock();
-  for (const auto& check : checks) {
-    StartOnPool({.user = nullptr}, [self = shared_from_this(), check] { self->CheckPath(*check); });
+  for (const PathCheck& check : vorlTableCache.PathChecks()) {
+    (*steps)[check.table.cid()].push_back(
+        [self = shared_from_this(), check] { self->CheckPath(check); });
   }
   return true;
 }

@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/core/user_lookups.h"
 #include "fs/client/fileclient/cc/libhbase/handle.h"
 #include "fs/client/fileclient/cc/libhbase/table_cache.h"
+#include "fs/client/fileclient/cc/tables/put_flusher.h"
 
 namespace vorl::fs {
 
@@ -78,9 +79,9 @@ class VoduZOConnectionHandle final : public HandleOfType<VDB_HANDLE_TYPE::CONNEC
       : clusterClient(client), vorlUserInfo(std::move(user)) {}
 
   int FindOrOpen(const char* path, Lock& lock, CachedTable* table);
-  // Starts a CheckPath() for each open table. Called every few seconds until it answers false,
-  // which it does after shutdown().
-  bool CheckPaths();
+  // Adds a CheckPath() for each open table to `steps`. Called every 10 seconds until it answers
+  // false, which it does after shutdown().
+  bool CheckPaths(PutFlusher::Steps* steps);
   void QueueFlusherIfDueLocked();
   void RunFlusher();
   // Gives back one reference to the table. This may delete the connection.

@@ -1,10 +1,11 @@
 // The open tables that a connection keeps for the C functions, also when tables change their names.
 
 #include <future>
+#include <list>
 
 #include "fs/client/fileclient/cc/libhbase/calls_testing.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
-#include "fs/client/fileclient/cc/tables/table_state.h"
+#include "fs/client/fileclient/cc/tables/table_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -119,10 +120,11 @@ class RenamedTables : public TableCalls {
     Heal();
     EndDelays();
   }
+  static constexpr uint64_t LookMillis = 10'000;
   // Lets time pass until the connection begins to check where its table's path leads.
   void PassTime() {
     const int lookups = Lookups();
-    World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS);
+    World::Get().clock.Advance(LookMillis);
     EXPECT_TRUE(Eventually([&] { return Lookups() > lookups; }));
   }
   // Lets time pass until such a check has ended. A check takes two look-ups at most, and the next
@@ -130,7 +132,7 @@ class RenamedTables : public TableCalls {
   void PassTimeInVain() {
     const int lookups = Lookups();
     for (int i = 0; i < 100 && Lookups() < lookups + 3; ++i) {
-      World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS);
+      World::Get().clock.Advance(LookMillis);
       usleep(10'000);
     }
     EXPECT_GE(Lookups(), lookups + 3);
@@ -248,15 +250,64 @@ TEST_F(RenamedTables, NothingElseTakesATablesPlace) {
   EXPECT_EQ(Get("r"), "r f:q=old") << "nobody knows";
 }
 
+TEST_F(RenamedTables, LooksAtTheirPathsHoldNothingElseUp) {
+  std::list<Caller> others;
+  for (int i = 0; i < 10; ++i) others.emplace_back(table_).Get("r");
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  InjectLookups({.times = 1000, .delayMillis = Fault::Long});
+  PassTime();
+  EXPECT_EQ(Apply(NewPut("r", "new")), "");
+  HealLookups();
+}
+
+TEST_F(RenamedTables, AHungServerHoldsUpNoLooksInOtherVolumes) {
+  constexpr int Far = Count - 1;
+  cluster_.PlaceContainer(standin::Cluster::RootContainer, {0});
+  cluster_.AddVolume({.name = "far", .mountDir = "/far"}, {Far});
+  const std::optional<standin::Volume> volume = cluster_.FindVolume({.mountDir = "/far"});
+  for (const int cid : volume->containers) cluster_.PlaceContainer(cid, {Far});
+  MakeTable("/far/t");
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, "/far/t"), 0);
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  standin::Node& far = cluster_.server(Far);
+  far.Inject(FileServerProgramId, PathWalkPlusProc, {.times = 1000, .delayMillis = Fault::Long});
+  const int looks = far.Calls(FileServerProgramId, PathWalkPlusProc);
+  PassTime();
+  ASSERT_TRUE(Eventually([&] { return far.Calls(FileServerProgramId, PathWalkPlusProc) > looks; }));
+  Replace();
+  std::string row;
+  for (int i = 0; i < 100 && row != "r f:q=new"; ++i) {
+    World::Get().clock.Advance(LookMillis);
+    usleep(10'000);
+    row = Get("r");
+  }
+  EXPECT_EQ(row, "r f:q=new");
+}
+
+TEST_F(RenamedTables, AShortTimeForSchemasMeansNoMoreLooks) {
+  EXPECT_EQ(Get("r"), "r f:q=old");
+  PassTime();
+  const int lookups = Lookups();
+  const Changed<uint64_t> time(TABLE_SCHEMA_TTL_MILLIS, 1);
+  for (int i = 0; i < 5; ++i) {
+    World::Get().clock.Advance(LookMillis / 10);
+    usleep(10'000);
+  }
+  EXPECT_EQ(Lookups(), lookups);
+}
+
 TEST_F(RenamedTables, NoOperationWaitsForALookAtItsPath) {
   const Fid old = fid_;
   EXPECT_EQ(Get("r"), "r f:q=old");
+  const std::string other = table_ + "0";
+  MakeTable(other);
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, other.c_str()), 0);
   Replace();
   InjectLookups({.times = 1000, .delayMillis = Fault::Long});
+  const int lookups = Lookups() + 1;
   PassTime();
-  const int lookups = Lookups();
   EXPECT_EQ(Get("r"), "r f:q=old");
-  World::Get().clock.Advance(TABLE_SCHEMA_TTL_MILLIS);
+  World::Get().clock.Advance(LookMillis);
   EXPECT_EQ(Get("r"), "r f:q=old");
   usleep(10'000);
   EXPECT_EQ(Lookups(), lookups) << "one look at a time";

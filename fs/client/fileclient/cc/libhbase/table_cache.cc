@@ -77,14 +77,11 @@ void VoduZOTableCache::ExpireAll() {
   while (!lookupMap.empty()) expireInode(lookupMap.begin()->second);
 }
 
-std::vector<std::shared_ptr<const PathCheck>> VoduZOTableCache::NewPathChecks() {
-  std::vector<std::shared_ptr<const PathCheck>> checks;
+std::vector<PathCheck> VoduZOTableCache::PathChecks() const {
+  std::vector<PathCheck> checks;
   const int64_t now = Now();
   for (const auto& [path, entry] : lookupMap) {
-    if (entry->expireTime < now || !entry->check.expired()) continue;
-    checks.push_back(
-        std::make_shared<PathCheck>(PathCheck{entry->name, entry->inode->primaryFid()}));
-    entry->check = checks.back();
+    if (entry->expireTime >= now) checks.push_back({entry->name, entry->inode->primaryFid()});
   }
   return checks;
 }

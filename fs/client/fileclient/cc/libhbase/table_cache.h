@@ -17,7 +17,7 @@ namespace vorl::fs {
 class Inode;
 class VoduZOConnectionHandle;
 
-// A check whether `path` still leads to `table`. It is under way while this object exists.
+// For a check whether `path` still leads to `table`.
 struct PathCheck {
   const std::string path;
   const Fid table;
@@ -44,7 +44,6 @@ struct VoduZOTableInode {
 
   // Guarded by connMutex.
   bool isExpired = false;
-  std::weak_ptr<const PathCheck> check;
   List::iterator place;
 };
 
@@ -95,8 +94,8 @@ class VoduZOTableCache {
   void expireInode(VoduZOTableInode* entry);
   void expireTable(std::string_view path);
   void ExpireAll();
-  // Makes a check for each table that Find() would give, unless one is under way.
-  std::vector<std::shared_ptr<const PathCheck>> NewPathChecks();
+  // One for each table that Find() would give.
+  std::vector<PathCheck> PathChecks() const;
   // Expires the table that `check` names. False if the cache has another table for the path by now,
   // or none.
   bool ExpireReplaced(const PathCheck& check);

@@ -4,7 +4,7 @@
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
-#include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
@@ -17,6 +17,8 @@ namespace {
 constexpr auto ThisFile = TraceFile::TablesPutFlusher;
 
 using Hold = std::lock_guard<std::mutex>;
+
+constexpr uint64_t ChoreMillis = 10'000;
 
 uint64_t IntervalMillis() {
   return uint64_t{1000} * PUT_BUFFER_PERIODIC_FLUSH_INTERVAL;
@@ -66,12 +68,11 @@ void PutFlusher::StartPeriodicFlusher() {
 void PutFlusher::Run() {
   uint64_t choresDone = Clock::Get().SteadyMillis();
   for (;;) {
-    const uint64_t chorePeriod = TABLE_SCHEMA_TTL_MILLIS;
-    const uint64_t pause = std::min(IntervalMillis(), chorePeriod);
+    const uint64_t pause = std::min(IntervalMillis(), ChoreMillis);
     if (!thread_.Pause(pause)) return;
     ForEachTable([](PutBuffers& puts) { puts.HandOverOlderThan(IntervalMillis()); });
     const uint64_t now = Clock::Get().SteadyMillis();
-    if (now + pause - choresDone <= chorePeriod) continue;  // the next round is early enough
+    if (now + pause - choresDone <= ChoreMillis) continue;  // the next round is early enough
     DoChores();
     choresDone = now;
   }
@@ -88,13 +89,30 @@ void PutFlusher::DoChores() {
     Hold hold(mtx_);
     chores.swap(chores_);
   }
-  chores.remove_if([](const Chore& chore) {
+  Steps steps;
+  chores.remove_if([&steps](const Chore& chore) {
     bool goesOn = true;  // stays true if memory runs short: the next round may find some
-    CodeOf([&] { return goesOn = chore(), 0; });
+    CodeOf([&] { return goesOn = chore(&steps), 0; });
     return !goesOn;
   });
-  Hold hold(mtx_);
-  chores_.splice(chores_.end(), chores);
+  {
+    Hold hold(mtx_);
+    chores_.splice(chores_.end(), chores);
+  }
+  CodeOf([&] { return Start(std::move(steps)), 0; });
+}
+
+void PutFlusher::Start(Steps steps) {
+  std::erase_if(underWay_, [](const auto& earlier) { return earlier.second.expired(); });
+  for (auto& [cid, ofContainer] : steps) {
+    if (underWay_.contains(cid)) continue;
+    const auto job =
+        std::make_shared<const std::vector<std::function<void()>>>(std::move(ofContainer));
+    underWay_[cid] = job;
+    StartOnPool({.lane = WriteQueue::Files, .user = nullptr, .pool = g_ScanQueue}, [job] {
+      for (const auto& step : *job) CodeOf([&step] { return step(), 0; });
+    });
+  }
 }
 
 void PutFlusher::Finish() {

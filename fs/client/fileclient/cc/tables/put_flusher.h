@@ -5,7 +5,9 @@
 #include <functional>
 #include <list>
 #include <map>
+#include <memory>
 #include <mutex>
+#include <vector>
 
 #include "fs/client/fileclient/cc/core/client_thread.h"
 
@@ -21,9 +23,12 @@ class PutFlusher {
  public:
   // Starts the flusher's thread, unless it runs already.
   void StartPeriodicFlusher();
-  // The thread also calls each chore every TABLE_SCHEMA_TTL_MILLIS, until the chore answers false.
-  // A chore must not wait for a server.
-  using Chore = std::function<bool()>;
+  // What chores have to do, by the container to whose server it belongs.
+  using Steps = std::map<uint32_t, std::vector<std::function<void()>>>;
+  // The thread also calls each chore every 10 seconds, until the chore answers false. A chore must
+  // not wait for a server, but the steps that it adds may. The steps of one container run one after
+  // the other. If they aren't done by the next round, that round does nothing for this container.
+  using Chore = std::function<bool(Steps* steps)>;
   void AddChore(Chore chore);
   // Sends all rows and waits for them, also for those that are put meanwhile.
   void SendAll();
@@ -43,6 +48,10 @@ class PutFlusher {
   void ForEachTable(Work work);
   void Run();
   void DoChores();
+  void Start(Steps steps);
+
+  // Only the thread uses this: the steps that aren't done yet, by container.
+  std::map<uint32_t, std::weak_ptr<const void>> underWay_;
 
   std::mutex mtx_;  // guards the next four
   std::list<Chore> chores_;
