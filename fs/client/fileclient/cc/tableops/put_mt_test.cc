@@ -307,6 +307,24 @@ TEST(Flush, TheTableLearnsFromReplies) {
   EXPECT_EQ(500u, apiCommonGetLastUpdateTime(rig.table_));
 }
 
+TEST(Flush, OnlyOneThreadWaitsForATablesNewSchema) {
+  PutRig rig;
+  const PutRecorder recorder(&rig,
+                             [](size_t, PutResponse* reply) { reply->set_schemaversionold(true); });
+  const int calls = rig.TableCalls(ColumnFamilyScanProc);
+  rig.InjectIntoTables(ColumnFamilyScanProc, {.delayMillis = standin::Fault::Long});
+  const auto put = [&](const char* key) {
+    return std::async(std::launch::async,
+                      [&rig, key] { rig.Put(key, SendAndWait, {.type = Async}); });
+  };
+  const std::future<void> first = put("a");
+  while (rig.TableCalls(ColumnFamilyScanProc) == calls) std::this_thread::yield();
+  const std::future<void> second = put("b");
+  EXPECT_EQ(std::future_status::ready, second.wait_for(10s));
+  rig.EndDelaysUntil(first);
+  EXPECT_EQ(calls + 1, rig.TableCalls(ColumnFamilyScanProc));
+}
+
 TEST(StickyError, IsForRowsThatNobodyElseHearsOf) {
   struct Case {
     const char* what;

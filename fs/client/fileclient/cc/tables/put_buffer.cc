@@ -403,7 +403,7 @@ void DbClntPutBuffer::End(JNIEnv* env) {
   CodeOf([&] {
     CallBack(env);
     const ThreadIdentity identity(writer.user());
-    if (schemaIsOld) owner->table()->table().UpdateSchema();
+    if (schemaIsOld) owner->table()->table().UpdateSchemaUnlessUnderWay();
     return 0;
   });
   owner->MarkPutBufferClean(this);

@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/fileclient/cc/tables/tablet_lookup.h"
 #include "fs/common/errors.h"
+#include "fs/common/host/call_frame.h"
 
 namespace vorl::fs {
 namespace {
@@ -122,6 +123,12 @@ int TableState::UpdateSchema() {
   GTRACE(Client, DEBUG, "UpdateSchema: Table %s, cached latest schema at time %llu ms",
          inode_->name(), Clock::Get().WallMillis());
   return 0;
+}
+
+void TableState::UpdateSchemaUnlessUnderWay() {
+  if (isUpdateUnderWay_.exchange(true)) return;
+  CodeOf([this] { return UpdateSchema(); });
+  isUpdateUnderWay_ = false;
 }
 
 // Makes `schema` the table's schema, unless another thread has installed it or a newer one by now.

@@ -59,6 +59,10 @@ class TableState {
   int UseCachedOrGetSchema();
   // Asks the server for the schema. After an error the old one stays.
   int UpdateSchema();
+  // For callers that need no schema themselves. Does nothing while another thread is in this
+  // function: the server that has the schema may hang, and would hold up one caller after the
+  // other.
+  void UpdateSchemaUnlessUnderWay();
   // If the schema lacks the family, the next two functions refresh it once. GetFamilyId() answers
   // 0, or ENOENT and sets `*id` to 0.
   int GetFamilyId(const char* name, uint32_t* id);
@@ -95,6 +99,7 @@ class TableState {
   std::atomic<uint64_t> schemaVersion_{0};
   std::atomic<uint64_t> schemaVersionPri_{0};
   std::atomic<int> periodicFlushError_{0};
+  std::atomic<bool> isUpdateUnderWay_{false};
 
   mutable std::mutex mtx_;  // guards all below; taken before the lock of indexInfo_
   SchemaRef schema_ = std::make_shared<const TableSchema>();
