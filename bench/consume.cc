@@ -348,6 +348,7 @@ class Bench {
     scan->set_startkey(prefix);
     scan->set_endkey(standin::AppendKey(prefix));
     scan->set_bufsz(64 << 10);
+    scan->set_clientid(1);
     for (std::vector<MessageFetchRequest> all;;) {
       const ScanResponse rows = Fetch(all.emplace_back(request)).responses(0);
       if (!rows.has_nextkey()) return all;
