@@ -82,8 +82,9 @@ struct Walk {
     Fid link;
     uint32_t cid = 0;  // the container of its root
   };
+  // For a walk that has just gone to the root.
   Volume RootVolume() const {
-    return {client.rootVolumeName_, VolLinkAttrTypeMirror, {}, client.rootCid_};
+    return {client.rootVolumeName_, VolLinkAttrTypeMirror, {}, req.parent().cid()};
   }
   // The volume that was entered last. Empty while the walk is below `startFid`, for its caller
   // wants that very directory.
