@@ -67,11 +67,10 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
   Connection* conn = nullptr;
   if (opensSession) {
     conn = CreateAnon(peerIp);
-    // The addresses in the header are only remembered: none may lead a look-up to the peer's
-    // session.
+    // The addresses in the header aren't taken. Only the one where the peer is seen counts, and
+    // none may lead a look-up to the peer's session.
     if (NamesAServer(hdr, peerIp)) {
       conn->binding_->port_ = hdr.port();
-      conn->binding_->toldIps_.assign(hdr.ipaddr().begin(), hdr.ipaddr().end());
       conn->binding_->flags_ = hdr.flags() & 0xff;
       conn->binding_->peerId_ = hdr.myid();
     }
@@ -84,12 +83,17 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
   return conn;
 }
 
-RpcBinding* RpcBindingInstance::FindSession(const Key& key, std::optional<uint32_t> uid) {
-  RpcServer& server = *RpcServer::Get();
-  for (Connection* conn = nullptr; (conn = server.NextConnection(conn));) {
+RpcBinding* RpcBindingInstance::FindSession(const Key& key, std::optional<uint32_t> uid,
+                                            const RpcBinding* server) {
+  const auto isServer = [server](const Connection& conn) {
+    const uint16_t port = conn.binding_->port_;  // 0 for a loopback peer, which tells none
+    return server->HasIp(conn.ip_) && (port == 0 || port == server->port_);
+  };
+  for (Connection* conn = nullptr; (conn = RpcServer::Get()->NextConnection(conn));) {
     const Session& session = *conn->binding_->session();
     const PeerTicket* peer = conn->binding_->isNamed() ? nullptr : session.peer();
-    if (peer && peer->uid() == uid.value_or(peer->uid()) && session.Knows(key)) {
+    if (peer && peer->uid() == uid.value_or(peer->uid()) && session.Knows(key) &&
+        (!server || isServer(*conn))) {
       return conn->binding_;
     }
   }

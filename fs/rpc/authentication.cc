@@ -37,9 +37,8 @@ struct RpcBinding::Challenge {
     Session* session = call.callBinding->session();
     const Key& key = response.sessionkey();
     const bool renewer = !response.has_exchangeresponse() || response.exchangeresponse();
-    const RpcBinding* back = RpcBindingInstance::FindSession(key);
-    const bool isSamePeer = back && back->MayListenAt(call.conn->ip_, call.callBinding->port_);
-    isSamePeer ? session->Join(back->session_, renewer) : session->Start(key, renewer);
+    const RpcBinding* back = RpcBindingInstance::FindSession(key, {}, call.callBinding);
+    back ? session->Join(back->session_, renewer) : session->Start(key, renewer);
   }
 
   // The connection is being read or closed when this is called, so Finish does the rest from the

@@ -38,11 +38,6 @@ bool RpcBinding::HasIp(uint32_t ip) const {
   return std::any_of(peer_, peer_ + numIps_, leadsThere);
 }
 
-bool RpcBinding::MayListenAt(uint32_t ip, uint16_t port) const {
-  if (port_ != 0 && port_ != port) return false;
-  return HasIp(ip) || std::find(toldIps_.begin(), toldIps_.end(), ip) != toldIps_.end();
-}
-
 std::vector<uint32_t> RpcBinding::Ips() const {
   std::vector<uint32_t> ips;
   for (int i = 0; i < numIps_; ++i) ips.push_back(peer_[i]->ip_);

@@ -49,8 +49,12 @@ class RpcBindingInstance {
                     uint32_t peerIp);
 
   // Finds the binding of a peer that has opened a session with this process, by the session key.
-  // With `uid`, the peer's ticket has to name that user. Null if there is none.
-  static RpcBinding* FindSession(const Key& key, std::optional<uint32_t> uid = {});
+  // With `uid`, the peer's ticket has to name that user. With `server`, the peer has to come from
+  // an address of that binding: servers tell a peer's session key to anybody who has an account and
+  // names the peer's address as his own, so the key alone doesn't tell the peer. Null if there is
+  // none.
+  static RpcBinding* FindSession(const Key& key, std::optional<uint32_t> uid,
+                                 const RpcBinding* server = nullptr);
 
   // The second binding to the same server, which shows the ticket of type RadaKey (see
   // RpcBinding::BorrowForRadaKey). The first call makes it; each call gives it the addresses that

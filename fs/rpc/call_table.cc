@@ -47,7 +47,7 @@ void CallTimer::TimeoutCall(RpcWorkArea* wa) {
   if (wa->state_ == RpcWorkArea::State::WaitingForReply && isOpen) conn->TraceTimeout(*wa);
   const bool cutFrame =
       wa->state_ == RpcWorkArea::State::Xmitting && (wa->frame.begun() || wa->frame.showsTicket());
-  if (!cutFrame && !wa->spliced_) return wa->Complete(ETIMEDOUT);
+  if (!cutFrame && !(wa->spliced_ && isOpen)) return wa->Complete(ETIMEDOUT);
   // The connection has to be closed. If part of the frame has left, the peer would take the next
   // frame for the rest of this one. If the frame was to show the ticket, the peer would refuse the
   // next frame. And the caller can't have its buffers back while they are still being sent.

@@ -181,10 +181,6 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   bool hasOldLogin() const { return ListLink<OldLogins>::linked(); }
   void EndLogin();
   void LocalRequest(RpcWorkArea* wa);
-  // Whether the peer that has connected to this process may be the server at this address. Servers
-  // tell a peer's session key to anybody who has an account and names the peer's address as his
-  // own. So a server that knows the key needn't be that peer.
-  bool MayListenAt(uint32_t ip, uint16_t port) const;
   void ConnectToPeer();
   bool MustAuthenticate() const { return secure_ && !anon_ && connectState_ != Connected; }
   void BeginEpoch();
@@ -207,7 +203,6 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   uint16_t listenPort_ = 0;
   uint32_t natIp_ = 0;
   uint64_t peerId_ = 0;
-  std::vector<uint32_t> toldIps_;  // where a peer that has logged in says that it listens
 
   // The cluster's name and the type of key tell which ticket to show.
   struct Cluster {
