@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -150,6 +151,9 @@ class CidCache {
     return volCache_.GetCidForVolume(volname, vtype, volcid, link, needZkInfo, needRadaInfo);
   }
   void RemoveVolume(const char* volname) { volCache_.RemoveVolume(volname); }
+  // The container of which the location service has said last that there is none. Of others it may
+  // only know no servers just now.
+  uint32_t goneCid() const { return goneCid_; }
 
   // Questions to the location service. Nothing of the answers is kept.
 
@@ -228,6 +232,7 @@ class CidCache {
   SnapMap snapMap_;
   BusyPlaces busyPlaces_;
   VolCache volCache_{this};
+  std::atomic<uint32_t> goneCid_{0};
   PosixClient posixClient_{this};
 
   mutable std::mutex topologyMtx_;

@@ -231,7 +231,10 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
         last = now;
         LogLookup(cid, isHardMount(), last);
       });
-  if (last.status == ENOENT) volCache_.RemoveVolumeEntryForCid(cid);
+  if (last.status == ENOENT) {
+    goneCid_ = cid;
+    volCache_.RemoveVolumeEntryForCid(cid);
+  }
   if (err) return err;
 
   *location =

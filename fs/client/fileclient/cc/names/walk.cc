@@ -257,8 +257,9 @@ int Walk::FindVolume() {
 bool Walk::HasNewVolume() {
   const Fid former = Fid::RootOf(volume.cid);
   if (resp.status() != 0 || volume.name.empty() || Fid(req.parent()) != former) return false;
-  if (FindVolume() != 0) return false;
   const bool isRoot = volume.link == Fid();
+  if (isRoot && client.cidCache_.goneCid() != former.cid()) return false;
+  if (FindVolume() != 0) return false;
   if (isRoot && client.rootCid_ == former.cid()) client.rootCid_ = volume.cid;
   const Fid root = Fid::RootOf(volume.cid);
   root.CopyTo(req.mutable_parent());
