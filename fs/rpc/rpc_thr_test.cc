@@ -65,18 +65,18 @@ class RpcThrTest : public testing::Test {
   uint16_t patience_ = 0;  // bit 15, for calls that never time out
 };
 
-std::function<void(std::string&)> SetByte(size_t at, int value) {
-  return [=](std::string& bytes) { bytes[at] = static_cast<char>(value); };
-}
-
 TEST_F(RpcThrTest, FaultsOnTheWire) {
   const auto lackStatus = [](Frame& reply) { reply.message.clear(); };
   const auto otherEpoch = [](Frame& reply) { reply.header.set_epoch(reply.header.epoch() + 1); };
   const auto otherSequence = [](Frame& reply) { reply.header.set_sequence(999); };
   const auto longHeader = [](Frame& reply) { reply.header.set_auth_data(std::string(140, 'a')); };
+  const auto onlyPrefix = [](std::string& bytes) { bytes[3] = 11; };
   const auto shorter = [](std::string& bytes) { bytes[3] -= 5; };
+  // The check bytes differ from run to run, as the header holds a random epoch.
+  const auto otherHdrXor = [](std::string& bytes) { bytes[9] ^= 1; };
+  const auto otherMsgXor = [](std::string& bytes) { bytes[10] ^= 1; };
   const auto cut = [](std::string& bytes) { bytes.resize(bytes.size() - 1); };
-  constexpr size_t HdrXor = 9, MsgXor = 10, Large = 100'000;
+  constexpr size_t Large = 100'000;
   const struct {
     const char* what;
     Fault fault;
@@ -88,10 +88,10 @@ TEST_F(RpcThrTest, FaultsOnTheWire) {
   } kCases[] = {
       {"no fault", {.times = 0}, 0},
       {"reply byte by byte", {.oneByOne = true}, 0, 20, 20},
-      {"wrong check byte of the header", {.garble = SetByte(HdrXor, 1)}, EFAULT},
-      {"wrong check byte of the message", {.garble = SetByte(MsgXor, 1)}, EFAULT},
+      {"wrong check byte of the header", {.garble = otherHdrXor}, EFAULT},
+      {"wrong check byte of the message", {.garble = otherMsgXor}, EFAULT},
       {"header of more than 150 bytes", {.forge = longHeader}, E2BIG},
-      {"totalLen 11", {.garble = SetByte(3, 11)}, E2BIG},
+      {"totalLen 11", {.garble = onlyPrefix}, E2BIG},
       {"totalLen 5 bytes short", {.garble = shorter}, E2BIG},
       {"another epoch", {.forge = otherEpoch}, ETIMEDOUT, 0, 0, 0, true},
       {"another epoch, with bulk data", {.forge = otherEpoch}, ETIMEDOUT, Large, Large, 0, true},
