@@ -86,7 +86,7 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
 RpcBinding* RpcBindingInstance::FindSession(const Key& key, std::optional<uint32_t> uid,
                                             const RpcBinding* server) {
   const auto isServer = [server](const Connection& conn) {
-    const uint16_t port = conn.binding_->port_;  // 0 for a loopback peer, which tells none
+    const uint32_t port = conn.incoming()->peerPort();  // 0 if the peer tells none
     return server->HasIp(conn.ip_) && (port == 0 || port == server->port_);
   };
   for (Connection* conn = nullptr; (conn = RpcServer::Get()->NextConnection(conn));) {

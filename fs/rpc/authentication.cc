@@ -37,8 +37,11 @@ struct RpcBinding::Challenge {
     Session* session = call.callBinding->session();
     const Key& key = response.sessionkey();
     const bool renewer = !response.has_exchangeresponse() || response.exchangeresponse();
-    const RpcBinding* back = RpcBindingInstance::FindSession(key, {}, call.callBinding);
-    back ? session->Join(back->session_, renewer) : session->Start(key, renewer);
+    // A server may also come from an address that the binding doesn't know. It still has one key
+    // for both directions, but isn't taken for the peer with that key.
+    const RpcBinding* const peer = RpcBindingInstance::FindSession(key, {}, call.callBinding);
+    const RpcBinding* const back = peer ? peer : RpcBindingInstance::FindSession(key, {});
+    back ? session->Join(back->session_, renewer, peer) : session->Start(key, renewer);
   }
 
   // The connection is being read or closed when this is called, so Finish does the rest from the

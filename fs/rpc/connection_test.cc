@@ -498,9 +498,8 @@ TEST(Connection, AReplyOnAnotherOneMayTakeLong) {
   int used, other;
   peer.Accept(call, &used, &other);
   Send(used, ReplyTo(call, ""));
-  const int own = ConnectToServer(Localhost, 0);
+  const int own = ConnectToServer(Localhost, peer.binding->port_);
   RpcBinding* const asker = RpcBindingInstance::Get().Connections().back()->binding_;
-  asker->port_ = peer.binding->port_;  // as with a peer that has an address of its own
   asker->NewCall(&back);
   EXPECT_NE(Received(own), "");
   const std::string reply = ReplyTo(back, "reply");

@@ -475,16 +475,21 @@ RpcWorkArea* Incoming::FindCall(const RpcHeader& hdr) const {
   RpcWorkArea* own = calls.Find(hdr.callid(), hdr.epoch(), isOwn);
   if (own) return own;
   return calls.Find(hdr.callid(), hdr.epoch(), [&](const RpcWorkArea& wa) {
-    return wa.seqNo == hdr.sequence() && MayAnswerFor(wa.callBinding);
+    return wa.seqNo == hdr.sequence() && !wa.incoming_ && MayAnswer(wa);
   });
 }
 
-// Whether the other binding leads to the same peer. On a plain cluster any user of the peer's host
-// could make this look so, but doesn't know the epoch of the calls to the peer.
-bool Incoming::MayAnswerFor(RpcBinding* other) const {
-  RpcBinding* own = conn_->binding_;
-  if (other->secure_) return cipher_ && other->session()->SharesKeysWith(*own->session());
-  return !own->secure_ && peerPort_ && other->port_ == peerPort_ && other->HasIp(peerIp_);
+// Whether a call of another binding has gone to the same peer. On a plain cluster any user of the
+// peer's host could make this look so, but doesn't know the epoch of the calls to the peer.
+bool Incoming::MayAnswer(const RpcWorkArea& wa) const {
+  RpcBinding *own = conn_->binding_, *other = wa.callBinding;
+  if (other->secure_) {
+    const bool isSamePeer = other->isNamed() || own->session()->peer();
+    return isSamePeer && cipher_ && other->session()->SharesKeysWith(*own->session());
+  }
+  const Incoming& asked = *wa.conn->incoming();
+  return !own->secure_ && peerPort_ && asked.peerPort_ == peerPort_ &&
+         (asked.peerIp_ == peerIp_ || other->HasIp(peerIp_));
 }
 
 void Incoming::ExpectMessage(const FramePrefix& prefix, IncomingMessage* message) {

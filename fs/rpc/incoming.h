@@ -43,6 +43,8 @@ class Incoming : public ListLink<OpenSockets>,
   bool closed() const { return sock_ < 0; }
   RpcBinding::Connection* conn() const { return conn_; }
   bool accepted() const { return accepted_; }
+  // Where the peer listens, or says so if it has connected to this process. 0 if it doesn't.
+  uint32_t peerPort() const { return peerPort_; }
   // Call this when the socket has been closed. Drops the request that was arriving.
   void MarkClosed();
 
@@ -105,7 +107,7 @@ class Incoming : public ListLink<OpenSockets>,
   void RequestArrived();
   void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);
   RpcWorkArea* FindCall(const RpcHeader& hdr) const;
-  bool MayAnswerFor(RpcBinding* other) const;
+  bool MayAnswer(const RpcWorkArea& wa) const;
   void ExpectMessage(const FramePrefix& prefix, IncomingMessage* message);
   void MessageArrived();
   bool MessageIsSound();
@@ -120,7 +122,7 @@ class Incoming : public ListLink<OpenSockets>,
   RpcBinding::Connection* conn_;
   const bool secure_;  // which form frames have
   uint32_t peerIp_;    // the address at the socket's other end; 0 for a stranger
-  uint32_t peerPort_;  // where the peer listens, or says so if it has connected to this process
+  uint32_t peerPort_;
   int sock_;
   bool hungUp_ = false;
 

@@ -82,7 +82,7 @@ class Service {
  public:
   // With one session for both directions, the service answers the process's challenge with the
   // session key that the process gave it.
-  explicit Service(bool hasOneSession = true, uint32_t listensAt = Localhost) {
+  explicit Service(bool hasOneSession = true, uint32_t listensAt = Localhost, int port = 0) {
     Connect();
     keys_ = {ticket_.userkey().key()};
     Frame opening = Request(SecureServerProgramId, ChallengeResponseProc, ownId_);
@@ -91,6 +91,7 @@ class Service {
     opening.message = challenge.SerializeAsString();
     opening.ticket = ticket_.encryptedticket();
     opening.key = ticket_.userkey().key();
+    if (port) opening.header.set_port(port);
     own_->Write(opening);
     AuthenticationResp session;
     EXPECT_TRUE(own_->ReadReply(&opening) && session.ParseFromString(opening.message));
@@ -336,14 +337,39 @@ TEST(MutualCalls, OneSessionKnowsItsPeerOnBothConnections) {
   }
 }
 
-// Other servers may tell a peer's session key to anybody who names this process's address.
-TEST(MutualCalls, AnotherServerIsNotThePeerWhoseKeyItKnows) {
-  Service service(true, Localhost + 1);
-  Frame reply;
-  service.called().Write(service.Request(TestProgramId, Answer, Service::calledId_));
-  GetattrResponse response;
-  ASSERT_TRUE(service.called().ReadReply(&reply) && response.ParseFromString(reply.message));
-  EXPECT_EQ(response.status(), 0);
+// A server may come from an address that isn't known to be its own. But other servers may tell a
+// peer's session key to anybody who names this process's address, so the key isn't enough to be
+// taken for that peer.
+TEST(MutualCalls, AServerFromElsewhereSharesTheKeyButNotTheLogin) {
+  const struct {
+    const char* what;
+    uint32_t listensAt;
+    int port;
+  } kCases[] = {{"another address", Localhost + 1, 0}, {"another port", Localhost, 1}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Service service(true, c.listensAt, c.port);
+    Frame reply;
+    service.called().Write(service.Request(TestProgramId, Answer, Service::calledId_));
+    GetattrResponse response;
+    ASSERT_TRUE(service.called().ReadReply(&reply) && response.ParseFromString(reply.message));
+    EXPECT_EQ(response.status(), 0);
+
+    reply = Service::ReplyTo(service.StartCall(), 1);
+    reply.key = service.ownKey();
+    service.own().Write(reply);
+    EXPECT_EQ(service.EndOfCall(), 1);
+
+    service.own().Write(service.Request(TestProgramId, CallBack, Service::ownId_));
+    Frame call;
+    ASSERT_TRUE(service.own().ReadHead(&call));
+    service.called().Write(Service::ReplyTo(call, 6));
+    service.called().Write(service.Request(SecureServerProgramId, 9, Service::calledId_));
+    ASSERT_TRUE(service.called().ReadReply(&reply)) << "the process has read the answer by now";
+    service.own().Write(Service::ReplyTo(call, 7));
+    ASSERT_TRUE(service.own().ReadReply(&reply) && response.ParseFromString(reply.message));
+    EXPECT_EQ(response.status(), 7);
+  }
 }
 
 // A server is called only where a look-up has found it, though it may come from elsewhere.

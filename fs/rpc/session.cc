@@ -49,7 +49,7 @@ void Session::Admit(const PeerTicket& ticket) {
 std::shared_ptr<const PeerTicket> Session::sharedPeer() const {
   std::lock_guard<std::mutex> hold(mtx_);
   std::lock_guard<std::mutex> holdKeys(keys_->mtx);
-  return keys_->peer;
+  return knowsPeer_ ? keys_->peer : nullptr;
 }
 
 FrameSeal Session::Introduce(RpcHeader* hdr) const {
@@ -104,9 +104,9 @@ void Session::Start(const Key& key, bool renewer) {
   keys_->renewer = renewer;
 }
 
-void Session::Join(const Session& other, bool renewer) {
+void Session::Join(const Session& other, bool renewer, bool isSamePeer) {
   Begin();
-  ShareKeys(other.keys_);
+  ShareKeys(other.keys_, isSamePeer);
   keys_->renewer = renewer;
 }
 
@@ -125,8 +125,9 @@ void Session::End() {
   if (keysOfNext_) ShareKeys(std::move(keysOfNext_));
 }
 
-void Session::ShareKeys(std::shared_ptr<Keys> keys) {
+void Session::ShareKeys(std::shared_ptr<Keys> keys, bool knowsPeer) {
   std::lock_guard<std::mutex> hold(mtx_);
+  knowsPeer_ = knowsPeer;
   keys_ = std::move(keys);
 }
 

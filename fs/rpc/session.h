@@ -44,7 +44,7 @@ class Session {
 
   // Takes the ticket that a peer has shown when it connected to this process.
   void Admit(const PeerTicket& ticket);
-  const PeerTicket* peer() const { return keys_->peer.get(); }
+  const PeerTicket* peer() const { return knowsPeer_ ? keys_->peer.get() : nullptr; }
   // Like peer(), but for any thread. The caller may keep the answer.
   std::shared_ptr<const PeerTicket> sharedPeer() const;
   // Whether the session has to end because the peer's ticket has expired. The session goes on until
@@ -66,9 +66,9 @@ class Session {
   // there are several such keys the smallest wins, so that both sides end with the same one.
   // `renewer` tells whether this process has to renew the key.
   void Start(const Key& key, bool renewer);
-  // The same if that key belongs already to `other`, the session that the same peer has opened to
-  // this process. From now on both share their keys.
-  void Join(const Session& other, bool renewer);
+  // The same if that key belongs already to `other`, a session that a peer has opened to this
+  // process. From now on both share their keys, and if `isSamePeer`, the peer's ticket, too.
+  void Join(const Session& other, bool renewer, bool isSamePeer = true);
   bool SharesKeysWith(const Session& other) const { return keys_ == other.keys_; }
   // Call this with each header from the peer, which may propose the next key in it.
   void TakeProposal(const RpcHeader& hdr);
@@ -121,16 +121,17 @@ class Session {
   bool isKeyOld() const;
   bool hasPeerExpired() const { return peer() && peer()->hasExpired(); }
   void Begin();
-  void ShareKeys(std::shared_ptr<Keys> keys);
+  void ShareKeys(std::shared_ptr<Keys> keys, bool knowsPeer = true);
   void Use(Secret secret);
   void ChangeSessionKey();
 
   TicketAndKey ticketAndKeyToUse_;
   std::shared_ptr<Cipher> userCipher_;  // has the user key of that ticket
 
-  // The RPC thread holds it to change keys_. Lock order: mtx_ before Keys::mtx.
+  // The RPC thread holds it to change keys_ and knowsPeer_. Lock order: mtx_ before Keys::mtx.
   mutable std::mutex mtx_;
   std::shared_ptr<Keys> keys_ = std::make_shared<Keys>();
+  bool knowsPeer_ = true;  // whether keys_->peer belongs to this session's peer
   // Replaces keys_ when the session ends, which must not need memory. Made before keys_ is first
   // changed; null until then.
   std::shared_ptr<Keys> keysOfNext_;
