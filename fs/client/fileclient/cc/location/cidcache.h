@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -151,9 +150,9 @@ class CidCache {
     return volCache_.GetCidForVolume(volname, vtype, volcid, link, needZkInfo, needRadaInfo);
   }
   void RemoveVolume(const char* volname) { volCache_.RemoveVolume(volname); }
-  // The container of which the location service has said last that there is none. Of others it may
-  // only know no servers just now.
-  uint32_t goneCid() const { return goneCid_; }
+  // Whether this thread has last asked the location service for this container, and the answer was
+  // that there is none.
+  bool IsGone(uint32_t cid) const { return gone_.cache == this && gone_.cid == cid; }
 
   // Questions to the location service. Nothing of the answers is kept.
 
@@ -232,7 +231,11 @@ class CidCache {
   SnapMap snapMap_;
   BusyPlaces busyPlaces_;
   VolCache volCache_{this};
-  std::atomic<uint32_t> goneCid_{0};
+  struct Gone {
+    const CidCache* cache;
+    uint32_t cid;
+  };
+  static constinit thread_local Gone gone_;
   PosixClient posixClient_{this};
 
   mutable std::mutex topologyMtx_;

@@ -60,6 +60,8 @@ void LogLookup(uint32_t cid, bool isHardMount, const RadaAttempt& last) {
 
 }  // namespace
 
+constinit thread_local CidCache::Gone CidCache::gone_ = {};
+
 RpcBinding* CidCache::GetBinding(uint32_t cid, bool isUpdate, int* serverId, int* err) {
   const int row = FindServer("GetBinding", &cid, isUpdate, err);
   if (row == 0) return nullptr;
@@ -231,10 +233,8 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
         last = now;
         LogLookup(cid, isHardMount(), last);
       });
-  if (last.status == ENOENT) {
-    goneCid_ = cid;
-    volCache_.RemoveVolumeEntryForCid(cid);
-  }
+  gone_ = {this, last.status == ENOENT ? cid : 0};
+  if (last.status == ENOENT) volCache_.RemoveVolumeEntryForCid(cid);
   if (err) return err;
 
   *location =

@@ -178,7 +178,7 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
   }
   if (reply.has_clienttopo()) cidCache_->setMyTopology(reply.clienttopo());
   if (reply.has_zkconnectstring()) client.SetZkConnectString(reply.zkconnectstring());
-  *cid = AddRootContainer(&reply);
+  *cid = AddRootContainer(key, &reply);
   if (*cid) return 0;
   // If the reply names a container, the volume exists, but none of its servers is up. Callers would
   // take an ENOENT for its removal.
@@ -187,13 +187,23 @@ int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bo
 }
 
 // Answers the container, or 0 if there is none that can be used.
-uint32_t VolCache::AddRootContainer(rada::ContainerRootLookupResponse* reply) {
+uint32_t VolCache::AddRootContainer(const VolnameKey& key,
+                                    rada::ContainerRootLookupResponse* reply) {
   const std::string topology = cidCache_->myTopology();
   Topology::SortMirrorContainers(reply, topology.data(), topology.size());
   const auto& mirrors = reply->mirrorcontainers();
   const auto isUp = [](const rada::ContainerInfo& copy) {
     return copy.aservers_size() > copy.unreachableservers_size();
   };
+  // The service may also call a container gone that only has no servers for the time being. A
+  // client whose root lies there waits, and doesn't go on in another copy.
+  const auto lacksServers = [&](const rada::ContainerInfo& copy) {
+    return !isUp(copy) && cidCache_->IsGone(copy.containerid());
+  };
+  const bool isRoot = key.link == VolnameKey().link;
+  if (isRoot && (lacksServers(reply->container()) || std::ranges::any_of(mirrors, lacksServers))) {
+    return 0;
+  }
   // The nearest mirror may be down, or all of them. Then the volume itself takes their place,
   // unless they are copies of another cluster's volume with the same name.
   const auto mirror = std::ranges::find_if(mirrors, isUp);

@@ -61,7 +61,7 @@ class VolCache {
   void Finish(const VolnameKey& key, uint32_t cid);
   int AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bool needZkInfo,
                    bool needRadaInfo, uint32_t* cid);
-  uint32_t AddRootContainer(rada::ContainerRootLookupResponse* reply);
+  uint32_t AddRootContainer(const VolnameKey& key, rada::ContainerRootLookupResponse* reply);
 
   CidCache* const cidCache_;
 

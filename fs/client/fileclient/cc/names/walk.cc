@@ -251,19 +251,21 @@ int Walk::FindVolume() {
   return client.cidCache_.GetCidForVolume(volume.name.c_str(), volume.type, &volume.cid, &link);
 }
 
-// Whether the volume has another root by now. The volume may have been made anew, or the mirror
-// that this client has used may have been removed. By now the volume cache has learnt that the old
-// root is gone. If a server has answered, the root is there, and only the path is missing.
+// Whether the volume has another root by now, so that the pass is worth another try. The volume may
+// have been made anew, or the mirror that this client has used may have been removed. By now the
+// volume cache has learnt that the old root is gone. If a server has answered, the root is there,
+// and only the path is missing. The client's own root also counts if the volume has named new
+// servers for it.
 bool Walk::HasNewVolume() {
   const Fid former = Fid::RootOf(volume.cid);
   if (resp.status() != 0 || volume.name.empty() || Fid(req.parent()) != former) return false;
   const bool isRoot = volume.link == Fid();
-  if (isRoot && client.cidCache_.goneCid() != former.cid()) return false;
+  if (isRoot && !client.cidCache_.IsGone(former.cid())) return false;
   if (FindVolume() != 0) return false;
   if (isRoot && client.rootCid_ == former.cid()) client.rootCid_ = volume.cid;
   const Fid root = Fid::RootOf(volume.cid);
   root.CopyTo(req.mutable_parent());
-  return root != former;
+  return isRoot || root != former;
 }
 
 void Walk::CrossContainer() {

@@ -290,6 +290,26 @@ TEST_F(RemovedMirror, LeavesItsNameButNotTheRootToAnotherVolume) {
   EXPECT_EQ(Found("/a/b"), FidOf("/a/b"));
 }
 
+TEST_F(RemovedMirror, IsStillThereIfItsVolumeKnowsServers) {
+  client_->cidCache_.RemoveEntryForCid(copy_.cid());
+  cluster_.rada().Inject(RadaProgramId, rada::ContainerLookupProc, {.status = ENOENT});
+  EXPECT_EQ(Found("/"), copy_);
+}
+
+TEST_F(RemovedMirror, IsNotLeftWhileItOnlyLacksServers) {
+  client_->cidCache_.RemoveEntryForCid(copy_.cid());
+  standin::Node& rada = cluster_.rada();
+  rada.Inject(RadaProgramId, rada::ContainerLookupProc, {.times = 9, .status = ENOENT});
+  rada.Inject(
+      RadaProgramId, rada::ContainerRootLookupProc,
+      {.times = 9, .forge = standin::Change<rada::ContainerRootLookupResponse>([](auto* reply) {
+                     reply->mutable_mirrorcontainers(0)->clear_aservers();
+                   })});
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Lookup("/"), ENOENT);
+  rada.Heal();
+  EXPECT_EQ(Found("/"), copy_);
+}
+
 TEST_F(Paths, StartAtADirectoryWithoutTheCache) {
   files_.MakeDir("/b");
   const FidMsg a = files_.FidOf("/a");
