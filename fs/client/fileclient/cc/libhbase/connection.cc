@@ -154,8 +154,7 @@ bool VoduZOConnectionHandle::CheckPaths(PutFlusher::Steps* steps) {
   Lock lock(connMutex);
   if (inShutDown) return false;
   for (const PathCheck& check : vorlTableCache.PathChecks()) {
-    (*steps)[check.table.cid()].push_back(
-        [self = shared_from_this(), check] { self->CheckPath(check); });
+    (*steps)[check.path].push_back([self = shared_from_this(), check] { self->CheckPath(check); });
   }
   return true;
 }

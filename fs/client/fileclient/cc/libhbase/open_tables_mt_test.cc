@@ -124,8 +124,12 @@ class RenamedTables : public TableCalls {
   // Lets time pass until the connection begins to check where its table's path leads.
   void PassTime() {
     const int lookups = Lookups();
-    World::Get().clock.Advance(LookMillis);
-    EXPECT_TRUE(Eventually([&] { return Lookups() > lookups; }));
+    for (int i = 0; i < 100 && Lookups() == lookups; ++i) {
+      // The flusher's thread misses this if it has just done its last round.
+      World::Get().clock.Advance(LookMillis);
+      for (int j = 0; j < 100 && Lookups() == lookups; ++j) usleep(1000);
+    }
+    EXPECT_GT(Lookups(), lookups);
   }
   // Lets time pass until such a check has ended. A check takes two look-ups at most, and the next
   // one begins only after it. So the third look-up shows the end of the first check.
@@ -260,14 +264,15 @@ TEST_F(RenamedTables, LooksAtTheirPathsHoldNothingElseUp) {
   HealLookups();
 }
 
-TEST_F(RenamedTables, AHungServerHoldsUpNoLooksInOtherVolumes) {
+TEST_F(RenamedTables, AHungServerHoldsUpNoLooksAtOtherPaths) {
   constexpr int Far = Count - 1;
   cluster_.PlaceContainer(standin::Cluster::RootContainer, {0});
   cluster_.AddVolume({.name = "far", .mountDir = "/far"}, {Far});
   const std::optional<standin::Volume> volume = cluster_.FindVolume({.mountDir = "/far"});
   for (const int cid : volume->containers) cluster_.PlaceContainer(cid, {Far});
-  MakeTable("/far/t");
-  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, "/far/t"), 0);
+  MakeTable("/near");
+  cluster_.files().MakeSymlink("/far/link", "/near");
+  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, "/far/link"), 0);
   EXPECT_EQ(Get("r"), "r f:q=old");
   standin::Node& far = cluster_.server(Far);
   far.Inject(FileServerProgramId, PathWalkPlusProc, {.times = 1000, .delayMillis = Fault::Long});
@@ -282,6 +287,8 @@ TEST_F(RenamedTables, AHungServerHoldsUpNoLooksInOtherVolumes) {
     row = Get("r");
   }
   EXPECT_EQ(row, "r f:q=new");
+  HealLookups();
+  PassTimeInVain();
 }
 
 TEST_F(RenamedTables, AShortTimeForSchemasMeansNoMoreLooks) {
@@ -289,23 +296,20 @@ TEST_F(RenamedTables, AShortTimeForSchemasMeansNoMoreLooks) {
   PassTime();
   const int lookups = Lookups();
   const Changed<uint64_t> time(TABLE_SCHEMA_TTL_MILLIS, 1);
-  for (int i = 0; i < 5; ++i) {
+  for (int i = 0; i < 9; ++i) {
     World::Get().clock.Advance(LookMillis / 10);
     usleep(10'000);
   }
-  EXPECT_EQ(Lookups(), lookups);
+  EXPECT_LE(Lookups(), lookups + 3) << "the last look may still go on";
 }
 
 TEST_F(RenamedTables, NoOperationWaitsForALookAtItsPath) {
   const Fid old = fid_;
   EXPECT_EQ(Get("r"), "r f:q=old");
-  const std::string other = table_ + "0";
-  MakeTable(other);
-  EXPECT_EQ(hb_admin_table_enabled(admin_, nullptr, other.c_str()), 0);
   Replace();
   InjectLookups({.times = 1000, .delayMillis = Fault::Long});
-  const int lookups = Lookups() + 1;
   PassTime();
+  const int lookups = Lookups();
   EXPECT_EQ(Get("r"), "r f:q=old");
   World::Get().clock.Advance(LookMillis);
   EXPECT_EQ(Get("r"), "r f:q=old");

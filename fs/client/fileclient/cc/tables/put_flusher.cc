@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/tables/put_flusher.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
@@ -19,6 +20,12 @@ constexpr auto ThisFile = TraceFile::TablesPutFlusher;
 using Hold = std::lock_guard<std::mutex>;
 
 constexpr uint64_t ChoreMillis = 10'000;
+constexpr size_t StepsAtOnce = 8;  // of one path
+
+struct Job {
+  const std::vector<std::function<void()>> steps;
+  std::atomic<size_t> next{0};
+};
 
 uint64_t IntervalMillis() {
   return uint64_t{1000} * PUT_BUFFER_PERIODIC_FLUSH_INTERVAL;
@@ -104,14 +111,17 @@ void PutFlusher::DoChores() {
 
 void PutFlusher::Start(Steps steps) {
   std::erase_if(underWay_, [](const auto& earlier) { return earlier.second.expired(); });
-  for (auto& [cid, ofContainer] : steps) {
-    if (underWay_.contains(cid)) continue;
-    const auto job =
-        std::make_shared<const std::vector<std::function<void()>>>(std::move(ofContainer));
-    underWay_[cid] = job;
-    StartOnPool({.lane = WriteQueue::Files, .user = nullptr, .pool = g_ScanQueue}, [job] {
-      for (const auto& step : *job) CodeOf([&step] { return step(), 0; });
-    });
+  for (auto& [path, ofPath] : steps) {
+    if (underWay_.contains(path)) continue;
+    const std::shared_ptr<Job> job(new Job{std::move(ofPath)});
+    underWay_[path] = job;
+    for (size_t i = 0; i < std::min(job->steps.size(), StepsAtOnce); ++i) {
+      StartOnPool({.lane = WriteQueue::Files, .user = nullptr, .pool = g_ScanQueue}, [job] {
+        for (size_t next; (next = job->next++) < job->steps.size();) {
+          CodeOf([&] { return job->steps[next](), 0; });
+        }
+      });
+    }
   }
 }
 

@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "fs/client/fileclient/cc/core/client_thread.h"
@@ -23,11 +24,11 @@ class PutFlusher {
  public:
   // Starts the flusher's thread, unless it runs already.
   void StartPeriodicFlusher();
-  // What chores have to do, by the container to whose server it belongs.
-  using Steps = std::map<uint32_t, std::vector<std::function<void()>>>;
+  // What chores have to do, by the path for which they do it.
+  using Steps = std::map<std::string, std::vector<std::function<void()>>>;
   // The thread also calls each chore every 10 seconds, until the chore answers false. A chore must
-  // not wait for a server, but the steps that it adds may. The steps of one container run one after
-  // the other. If they aren't done by the next round, that round does nothing for this container.
+  // not wait for a server, but the steps that it adds may. Only a few steps of one path run at
+  // once. If they aren't done by the next round, that round does nothing for this path.
   using Chore = std::function<bool(Steps* steps)>;
   void AddChore(Chore chore);
   // Sends all rows and waits for them, also for those that are put meanwhile.
@@ -50,8 +51,8 @@ class PutFlusher {
   void DoChores();
   void Start(Steps steps);
 
-  // Only the thread uses this: the steps that aren't done yet, by container.
-  std::map<uint32_t, std::weak_ptr<const void>> underWay_;
+  // Only the thread uses this: the steps that aren't done yet, by path.
+  std::map<std::string, std::weak_ptr<const void>> underWay_;
 
   std::mutex mtx_;  // guards the next four
   std::list<Chore> chores_;
