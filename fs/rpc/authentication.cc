@@ -37,10 +37,15 @@ struct RpcBinding::Challenge {
     Session* session = call.callBinding->session();
     const Key& key = response.sessionkey();
     const bool renewer = !response.has_exchangeresponse() || response.exchangeresponse();
+    RpcBindingInstance& instance = RpcBindingInstance::Get();
+    // Another cluster's location service may name any address as its server's.
+    const bool isOfOwnCluster =
+        instance.ClusterOf(*call.callBinding).name == RpcServer::Get()->clusterName();
+    const RpcBinding* const peer =
+        isOfOwnCluster ? instance.FindSession(key, {}, call.callBinding) : nullptr;
     // A server may also come from an address that the binding doesn't know. It still has one key
     // for both directions, but isn't taken for the peer with that key.
-    const RpcBinding* const peer = RpcBindingInstance::FindSession(key, {}, call.callBinding);
-    const RpcBinding* const back = peer ? peer : RpcBindingInstance::FindSession(key, {});
+    const RpcBinding* const back = peer ? peer : instance.FindSession(key, {});
     back ? session->Join(back->session_, renewer, peer) : session->Start(key, renewer);
   }
 

@@ -29,7 +29,7 @@ namespace {
 using standin::Frame;
 using standin::Wire;
 
-constexpr char Cluster[] = "secure";
+constexpr char Cluster[] = "secure", Another[] = "another";
 constexpr uint32_t Localhost = INADDR_LOOPBACK;
 const std::string ClusterKeyBytes(32, 's'), OtherKey(32, 'o');
 
@@ -48,14 +48,16 @@ TicketAndKey MakeTicket(uint64_t expiry = 0, const std::string& clusterKey = Clu
 // it knows its caller.
 int PortOfProcess(const TicketAndKey& ticket) {
   static const int port = [&] {
-    ParseClusterOptions(Cluster, "secure=true");
+    for (const char* cluster : {Cluster, Another}) ParseClusterOptions(cluster, "secure=true");
     SetClusterConfParsingDone();
     setenv("VORL_TICKETFILE_LOCATION", "/nonexistent", 1);
     Key key;
     key.set_key(ClusterKeyBytes);
     Security::GetSecurityInstance()->keyStore().SetKey(ServerKey, key);
-    Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(ServerKey, Cluster,
-                                                                         ticket);
+    for (const char* cluster : {Cluster, Another}) {
+      Security::GetSecurityInstance()->ticketAndKeyStore().SetTicketAndKey(ServerKey, cluster,
+                                                                           ticket);
+    }
     const int port = RpcThr::Initialize({.clusterName = Cluster, .programIds = {TestProgramId}});
     std::thread([] {
       for (;;) {
@@ -82,7 +84,8 @@ class Service {
  public:
   // With one session for both directions, the service answers the process's challenge with the
   // session key that the process gave it.
-  explicit Service(bool hasOneSession = true, uint32_t listensAt = Localhost, int port = 0) {
+  explicit Service(bool hasOneSession = true, uint32_t listensAt = Localhost, int port = 0,
+                   const char* cluster = Cluster) {
     Connect();
     keys_ = {ticket_.userkey().key()};
     Frame opening = Request(SecureServerProgramId, ChallengeResponseProc, ownId_);
@@ -97,7 +100,7 @@ class Service {
     EXPECT_TRUE(own_->ReadReply(&opening) && session.ParseFromString(opening.message));
     ownKey_ = session.sessionkey().key();
     keys_ = {ownKey_, OtherKey};
-    BeCalled(hasOneSession ? ownKey_ : OtherKey, listensAt);
+    BeCalled(hasOneSession ? ownKey_ : OtherKey, listensAt, cluster);
   }
   // Opens a connection to the process, in place of the last one.
   void Connect() {
@@ -180,14 +183,14 @@ class Service {
   }
 
   // Listens, and answers the process's challenge.
-  void BeCalled(const std::string& key, uint32_t ip) {
+  void BeCalled(const std::string& key, uint32_t ip, const char* cluster) {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address = AddressOf(0, ip);
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
     EXPECT_EQ(listen(listener, 1), 0);
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-    binding_ = RpcBinding::GetBindingTo(1, &ip, ntohs(address.sin_port), Cluster);
+    binding_ = RpcBinding::GetBindingTo(1, &ip, ntohs(address.sin_port), cluster);
     auto first = std::async(std::launch::async, [this] {
       return RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, nullptr);
     });
@@ -344,11 +347,14 @@ TEST(MutualCalls, AServerFromElsewhereSharesTheKeyButNotTheLogin) {
   const struct {
     const char* what;
     uint32_t listensAt;
-    int port;
-  } kCases[] = {{"another address", Localhost + 1, 0}, {"another port", Localhost, 1}};
+    int port = 0;
+    const char* cluster = Cluster;
+  } kCases[] = {{"another address", Localhost + 1},
+                {"another port", Localhost, 1},
+                {"another cluster", Localhost, 0, Another}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
-    Service service(true, c.listensAt, c.port);
+    Service service(true, c.listensAt, c.port, c.cluster);
     Frame reply;
     service.called().Write(service.Request(TestProgramId, Answer, Service::calledId_));
     GetattrResponse response;
