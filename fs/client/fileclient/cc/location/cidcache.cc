@@ -28,6 +28,7 @@ int CidCache::Init(const char* rootVolName, int count, const uint64_t* radaIps,
     GTRACE(Cidcache, ERROR, "Cluster's RADA ip/port not provided, error EAGAIN");
     return EAGAIN;
   }
+  gone_ = {};  // it may be the answer to an earlier cache that lay at this address
   dontCache_ = dontCache;
   rada_->Init(count, radaIps);
   const int err = GetCidForVolume(rootVolName, VolLinkAttrTypeMirror, rootVolCid, /*link=*/nullptr,

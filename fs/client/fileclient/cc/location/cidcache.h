@@ -152,7 +152,7 @@ class CidCache {
   void RemoveVolume(const char* volname) { volCache_.RemoveVolume(volname); }
   // Whether this thread has last asked the location service for this container, and the answer was
   // that there is none.
-  bool IsGone(uint32_t cid) const { return gone_.cache == this && gone_.cid == cid; }
+  bool IsGone(uint32_t cid) const { return cid && gone_.cache == this && gone_.cid == cid; }
 
   // Questions to the location service. Nothing of the answers is kept.
 

@@ -253,6 +253,16 @@ class RemovedMirror : public Paths {
   }
   // Another volume takes the mirror's place.
   void Remove() { other_ = cluster_.AddVolume({.name = "copy"}); }
+  void LoseServers() {
+    client_->cidCache_.RemoveEntryForCid(copy_.cid());
+    standin::Node& rada = cluster_.rada();
+    rada.Inject(RadaProgramId, rada::ContainerLookupProc, {.times = 9, .status = ENOENT});
+    rada.Inject(
+        RadaProgramId, rada::ContainerRootLookupProc,
+        {.times = 9, .forge = standin::Change<rada::ContainerRootLookupResponse>([](auto* reply) {
+                       reply->mutable_mirrorcontainers(0)->clear_aservers();
+                     })});
+  }
   Fid RootOfClient() {
     client_->GetRootFid(&fid_);
     return fid_;
@@ -297,17 +307,36 @@ TEST_F(RemovedMirror, IsStillThereIfItsVolumeKnowsServers) {
 }
 
 TEST_F(RemovedMirror, IsNotLeftWhileItOnlyLacksServers) {
-  client_->cidCache_.RemoveEntryForCid(copy_.cid());
-  standin::Node& rada = cluster_.rada();
-  rada.Inject(RadaProgramId, rada::ContainerLookupProc, {.times = 9, .status = ENOENT});
-  rada.Inject(
+  LoseServers();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(Lookup("/"), ENOENT);
+  cluster_.rada().Heal();
+  EXPECT_EQ(Found("/"), copy_);
+}
+
+// The new client may lie at the address of the old one.
+TEST_F(RemovedMirror, IsNotTheRootOfNewClientsWhileItLacksServers) {
+  LoseServers();
+  EXPECT_EQ(Lookup("/"), ENOENT);
+  client_.reset();
+  client_ = Connect();
+  EXPECT_EQ(RootOfClient(), root_);
+}
+
+TEST_F(Paths, TheRootMayHaveMirrorsOnly) {
+  cluster_.rada().Inject(
       RadaProgramId, rada::ContainerRootLookupProc,
       {.times = 9, .forge = standin::Change<rada::ContainerRootLookupResponse>([](auto* reply) {
-                     reply->mutable_mirrorcontainers(0)->clear_aservers();
+                     *reply->add_mirrorcontainers() = reply->container();
+                     reply->clear_container();
                    })});
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(Lookup("/"), ENOENT);
-  rada.Heal();
-  EXPECT_EQ(Found("/"), copy_);
+  client_->cidCache_.RemoveEntryForCid(FidOf("/").cid());
+  Found("/a");  // this thread has asked for a container
+  client_->cidCache_.RemoveVolume(client_->rootVolumeName_.c_str());
+  uint32_t cid = 0;
+  EXPECT_EQ(client_->cidCache_.GetCidForVolume(client_->rootVolumeName_.c_str(),
+                                               VolLinkAttrTypeMirror, &cid, nullptr),
+            0);
+  EXPECT_EQ(cid, FidOf("/").cid());
 }
 
 TEST_F(Paths, StartAtADirectoryWithoutTheCache) {
