@@ -475,6 +475,7 @@ RpcWorkArea* Incoming::FindCall(const RpcHeader& hdr) const {
   RpcWorkArea* own = calls.Find(hdr.callid(), hdr.epoch(), isOwn);
   if (own) return own;
   return calls.Find(hdr.callid(), hdr.epoch(), [&](const RpcWorkArea& wa) {
+    // Once a reply is arriving, the connection on which the call has left may be gone.
     return wa.seqNo == hdr.sequence() && !wa.incoming_ && MayAnswer(wa);
   });
 }

@@ -196,7 +196,8 @@ uint32_t VolCache::AddRootContainer(const VolnameKey& key,
     return copy.aservers_size() > copy.unreachableservers_size();
   };
   // The service may also call a container gone that only has no servers for the time being. A
-  // client whose root lies there waits, and doesn't go on in another copy.
+  // client whose root lies there keeps it, though its walks fail meanwhile: what it writes must not
+  // land in another copy.
   const auto lacksServers = [&](const rada::ContainerInfo& copy) {
     return !isUp(copy) && cidCache_->IsGone(copy.containerid());
   };

@@ -116,6 +116,7 @@ void PutFlusher::Start(Steps steps) {
     const std::shared_ptr<Job> job(new Job{std::move(ofPath)});
     underWay_[path] = job;
     for (size_t i = 0; i < std::min(job->steps.size(), StepsAtOnce); ++i) {
+      // Not in the lane of the scans, so that these always get threads, too.
       StartOnPool({.lane = WriteQueue::Files, .user = nullptr, .pool = g_ScanQueue}, [job] {
         for (size_t next; (next = job->next++) < job->steps.size();) {
           CodeOf([&] { return job->steps[next](), 0; });
