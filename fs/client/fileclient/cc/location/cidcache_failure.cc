@@ -124,6 +124,9 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
     RemoveServer(cid, true, serverId);
     RpcBinding* const master =
         AddContainerInfo(cid, reply.container(), {.isUpdate = true, .onMasterFailover = true});
+    // A server that has restarted may be the master again.
+    FServer* const server = servers_.Get(serverId);
+    if (server && master == server->bindings()[0]) server->markAlive();
     GTRACE(Cidcache, DEBUG,
            "ReportNodeFailure: cid: %llu, server: %lld.%lld.%lld.%lld:%lld, RADA: "
            "%lld.%lld.%lld.%lld:%lld, allocated new master: %lld.%lld.%lld.%lld:%lld",

@@ -1,6 +1,8 @@
 #include <errno.h>
 
 #include <algorithm>
+#include <atomic>
+#include <iterator>
 
 #include "fs/client/fileclient/cc/location/backoff.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -23,8 +25,9 @@ constexpr uint32_t ReturnSeconds = 300;
 // How many seconds a mirror is taken to have no master, once the location service has said so.
 // Updates fail during this time, so it is short.
 constexpr uint32_t MasterlessSeconds = 1;
-// How many times a read on a soft mount is tried while not even the location service reaches a
-// server that has the container. Then the read fails.
+// The least time between two questions for a container's new master, however many threads wait.
+constexpr uint32_t ElectionMillis = 100;
+// How many times a request on a soft mount looks for a server. Then it fails.
 constexpr int SoftMountTries = 3;
 
 constexpr RadaPolicy LookupPolicy = {
@@ -58,6 +61,26 @@ void LogLookup(uint32_t cid, bool isHardMount, const RadaAttempt& last) {
   }
 }
 
+// Whether the container has servers, though none of them is up.
+bool AreServersDown(const rada::ContainerLookupResponse& reply) {
+  if (reply.containers().empty()) return false;
+  const rada::ContainerInfo& info = reply.containers(0);
+  return info.iservers_size() > 0 || info.uservers_size() > 0;
+}
+
+// Whether this thread has to ask where the container's new master is. If not, another thread has
+// just asked.
+bool IsMyTurn(const CidCache* cache, uint32_t cid) {
+  // The latest questions: a container's name << 32 | the time. Some containers share a place.
+  static constinit std::atomic<uint64_t> turns[1024];
+  const uint32_t name = reinterpret_cast<uintptr_t>(cache) + cid;
+  std::atomic<uint64_t>& turn = turns[name % std::size(turns)];
+  const uint32_t now = Clock::Get().SteadyMillis();
+  uint64_t last = turn;
+  const bool isNews = last >> 32 == name && now - static_cast<uint32_t>(last) < ElectionMillis;
+  return !isNews && turn.compare_exchange_strong(last, uint64_t{name} << 32 | now);
+}
+
 }  // namespace
 
 constinit thread_local CidCache::Gone CidCache::gone_ = {};
@@ -81,16 +104,19 @@ ServerBindings CidCache::GetKnownBindings(uint32_t cid, bool isUpdate) {
   return row ? servers_[row].bindings() : ServerBindings();
 }
 
-// Updates wait for the master even if it is down, so it counts here too. The name of a known server
-// is the address of its first binding, which all clients of the process share.
+// Updates wait for the master even if it is down, so it counts here too. If there is none, they
+// wait for the location service to choose one, which mustn't hold up other work for a replica's
+// server. The name of a known server is the address of its first binding, which all clients of the
+// process share.
 ServerName CidCache::ServerOf(uint32_t cid, bool isUpdate, uint32_t cinum) {
   if (const ServerName busy = busyPlaces_.NameOf(cid, cinum)) return busy;
-  cid = LocatedBy(cid);
+  const uint32_t wanted = cid;
+  cid = LocatedBy(wanted);
   ContainerLocation location;
   int row = 0;
   if (cidTab_.LookupFast(cid, &location)) {
     row = isUpdate ? location.master : GetServerIndex(location, false);
-    if (!row) row = location.server[0];
+    if (!row && (!isUpdate || IsSnapOrMirror(wanted))) row = location.server[0];
   }
   if (row) return reinterpret_cast<uintptr_t>(servers_[row].bindings()[0]);
   return (reinterpret_cast<uintptr_t>(this) + (uint64_t{cid} << 20)) | ContainerBit;
@@ -111,16 +137,18 @@ int CidCache::FindServer(const char* function, uint32_t* locatedBy, bool isUpdat
     *err = EINVAL;
     return 0;
   }
-  *locatedBy = LocatedBy(*locatedBy);
+  const uint32_t wanted = *locatedBy;
+  *locatedBy = LocatedBy(wanted);
   ContainerLocation location;
   const int row =
       cidTab_.LookupFast(*locatedBy, &location) ? GetServerIndex(location, isUpdate) : 0;
-  return row ? row : FindServerSlowly(function, *locatedBy, isUpdate, err);
+  return row ? row : FindServerSlowly(function, wanted, isUpdate, err);
 }
 
 // A function of its own, so that FindServer stays fast: nearly all calls find their server in the
 // cache, and don't need these variables.
-int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate, int* err) {
+int CidCache::FindServerSlowly(const char* function, uint32_t wanted, bool isUpdate, int* err) {
+  const uint32_t cid = LocatedBy(wanted);
   bool fresh = false;
   for (int fruitless = 0;;) {
     ContainerLocation location;
@@ -153,6 +181,14 @@ int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate
       if ((*err = AskForContainer(cid, isUpdate, &location))) return 0;
       fresh = true;
       continue;
+    } else if (isUpdate && rada_->HasRadas() && !IsSnapOrMirror(wanted)) {
+      // The location service is choosing a master. The location stays in the cache while this asks
+      // again, for reads go to a replica meanwhile.
+      if (!fresh && IsMyTurn(this, cid)) {
+        fresh = AskForContainer(cid, isUpdate, &location) == 0;
+        if (!fresh) cidTab_.Remove(cid);
+        continue;
+      }
     } else if (!fresh && rada_->HasRadas()) {
       // Removes the location even if it is pinned: the location service may know a better one.
       cidTab_.Remove(cid);
@@ -163,11 +199,12 @@ int CidCache::FindServerSlowly(const char* function, uint32_t cid, bool isUpdate
       return 0;
     } else if (const int row = ReviveServer(location)) {
       return row;
-    } else if (++fruitless == SoftMountTries && !isHardMount()) {
-      *err = EAGAIN;
-      return 0;
     } else {
       cidTab_.Remove(cid);
+    }
+    if (++fruitless == SoftMountTries && !isHardMount()) {
+      *err = EAGAIN;
+      return 0;
     }
     fresh = false;
     GTRACE(Cidcache, INFO, "RandomMilliBackoff in function %s at %d min %llu max %llu", function,
@@ -217,7 +254,12 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocatio
     CidTable& table;
     const uint32_t cid;
   } guard{cidTab_, cid};
-  return AskForContainer(cid, isUpdate, location);
+  // EAGAIN: all servers of the container are down. They will be back.
+  int err;
+  while ((err = AskForContainer(cid, isUpdate, location)) == EAGAIN && isHardMount()) {
+    RadaRandomMilliBackoff(100, 500, TraceModule::Cidcache);
+  }
+  return err;
 }
 
 int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location) {
@@ -235,7 +277,7 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
       });
   gone_ = {this, last.status == ENOENT ? cid : 0};
   if (last.status == ENOENT) volCache_.RemoveVolumeEntryForCid(cid);
-  if (err) return err;
+  if (err) return err == ServerAsksToRetry ? EAGAIN : err;
 
   *location =
       reply.containers().empty() ? ContainerLocation{} : PopulateEntry(cid, reply.containers(0));
@@ -244,12 +286,10 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
            "ContainerLookup failed, rada returned empty list, no servers found for cid %llu, RADA: "
            "%lld.%lld.%lld.%lld:%lld",
            cid, PEER_ARGS(last.rada));
-    return ENOENT;
+    return AreServersDown(reply) ? EAGAIN : ENOENT;
   }
   if (isUpdate && location->master == 0) {
     GTRACE(Cidcache, ERROR, "ContainerLookup failed, No master found for cid %llu, RADA: ", cid);
-    if (location->isMirror) cidTab_.Store(*location);
-    return ENOENT;
   }
   GTRACE(Cidcache, DEBUG, "ContainerLookup: RADA returned %llu servers for cid %llu",
          reply.containers(0).aservers_size(), cid);

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/location/standin_testing.h"
+#include "fs/common/errors.h"
 #include "fs/common/install_root_testing.h"
 #include "fs/proto/rada.pb.h"
 
@@ -424,19 +425,28 @@ TEST(CidCache, SaysWhyThereIsNoServer) {
     int read, update;
   } kCases[] = {
       {"no servers", [](auto* info) { info->clear_aservers(); }, -ENOENT, -ENOENT},
+      {"all are down", [](auto* info) { info->mutable_aservers()->Swap(info->mutable_iservers()); },
+       -EAGAIN, -EAGAIN},
       {"no address",
        [](auto* info) {
          for (Server& server : *info->mutable_aservers()) server.clear_ips();
        },
        -ENOENT, -ENOENT},
-      {"no master", [](auto* info) { info->clear_mserver(); }, 0, -ENOENT},
+      {"no master", [](auto* info) { info->clear_mserver(); }, 0, -EAGAIN},
       {"a master without an address", [](auto* info) { info->mutable_mserver()->clear_ips(); }, 0,
-       -ENOENT},
+       -EAGAIN},
+      {"a snapshot, which never has a master",
+       [](auto* info) {
+         info->clear_mserver();
+         info->set_snapshotid(1);
+       },
+       0, -ENOENT},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     Rig rig;
     User user(&rig);
+    user.cache.setHardMount(false);
     const int cid = rig.cluster_.AddContainer({0, 1});
     rig.ForgeInfo(cid, c.edit);
     EXPECT_EQ(c.read, user.Read(cid));
@@ -481,20 +491,56 @@ TEST(CidCache, ASoftMountStopsAskingForServersThatNobodyReaches) {
               AllOf(SizeIs(2), Each(AllOf(Ge(100u), Le(500u)))));
 }
 
-TEST(CidCache, AHardMountAsksUntilAServerIsReached) {
+TEST(CidCache, AHardMountAsksUntilThereIsAServer) {
+  using Info = rada::ContainerInfo;
+  const auto says = [](void (*edit)(Info*)) {
+    return standin::Fault{.forge = standin::Change<rada::ContainerLookupResponse>(
+                              [edit](auto* reply) { edit(reply->mutable_containers(0)); })};
+  };
+  const struct {
+    const char* what;
+    standin::Fault fault;
+    bool isUpdate;
+  } kCases[] = {
+      {"nobody reaches them",
+       says([](Info* info) { *info->add_unreachableservers() = info->aservers(0); }), false},
+      {"all are down",
+       says([](Info* info) { info->mutable_aservers()->Swap(info->mutable_iservers()); }), false},
+      {"none is the master yet", says([](Info* info) { info->clear_mserver(); }), true},
+      {"the location service is busy", {.status = ServerAsksToRetry}, false},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Rig rig;
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({0});
+    user.Down(0);
+    standin::Fault fault = c.fault;
+    fault.times = 5;
+    rig.Inject(rada::ContainerLookupProc, fault);
+    const int lookups = rig.Lookups();
+    EXPECT_EQ(0, user.Ask(cid, c.isUpdate));
+    EXPECT_EQ(lookups + 6, rig.Lookups());
+    EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), SizeIs(5));
+  }
+}
+
+TEST(CidCache, OnlyUpdatesWaitForAMaster) {
   Rig rig;
   User user(&rig);
-  const int cid = rig.cluster_.AddContainer({0});
-  user.Down(0);
-  const auto unreachable = standin::Change<rada::ContainerLookupResponse>([](auto* reply) {
-    rada::ContainerInfo* const info = reply->mutable_containers(0);
-    *info->add_unreachableservers() = info->aservers(0);
-  });
-  rig.Inject(rada::ContainerLookupProc, {.times = 5, .forge = unreachable});
-  const int lookups = rig.Lookups();
-  EXPECT_EQ(0, user.Read(cid));
-  EXPECT_EQ(lookups + 6, rig.Lookups());
-  EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), SizeIs(5));
+  user.cache.setHardMount(false);
+  const int cid = rig.cluster_.AddVolume({.name = "v"}, {0, 1});
+  const int snapCid = rig.cluster_.AddSnapshot("v", "s").containers.at(cid);
+  user.cache.AddSnapMapEntry(snapCid, cid);
+  rig.ForgeInfo(cid, [](rada::ContainerInfo* info) { info->clear_mserver(); });
+  for (const int lookups : {3, 5}) {
+    EXPECT_EQ(-EAGAIN, user.Update(cid));
+    EXPECT_EQ(0, user.Read(cid));
+    EXPECT_EQ(lookups, rig.Lookups()) << "the second call comes right after a question";
+  }
+  EXPECT_NE(user.cache.ServerOf(cid, false), user.cache.ServerOf(cid, true))
+      << "other work for this server would wait, too";
+  EXPECT_EQ(-ENOENT, user.Update(snapCid)) << "callers then try a read";
 }
 
 TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
@@ -504,11 +550,13 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
     int status;  // what the location service answers to the report
     int update;
     size_t sleeps;
+    bool isNamed = false;  // the answer to the report names this server as the master
   } kCases[] = {
       {"dead: another one takes over", true, 0, 1, 1},
       // No sleep here: meanwhile other threads might find the server down again, and so on for
       // ever.
       {"alive after all", false, 0, 0, 0},
+      {"restarted, and the master again", false, 0, 0, 0, true},
       {"the report fails", true, EPERM, -EPERM, 0},
   };
   for (const auto& c : kCases) {
@@ -521,6 +569,12 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
     if (c.dead) rig.cluster_.KillServer(0);
     if (c.status) {
       rig.Inject(rada::ContainerOnFileServerFailProc, {.status = c.status});
+    }
+    if (c.isNamed) {
+      rig.Forge<rada::ContainerOnFileServerFailResponse>(
+          rada::ContainerOnFileServerFailProc, [&](auto* reply) {
+            reply->set_status(rig.cluster_.Locate(cid, reply->mutable_container()));
+          });
     }
     EXPECT_EQ(c.update, user.Update(cid));
     EXPECT_EQ(1, rig.Calls(rada::ContainerOnFileServerFailProc));
