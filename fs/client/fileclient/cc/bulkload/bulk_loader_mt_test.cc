@@ -301,16 +301,33 @@ TEST_F(BulkLoad, ActsOnEachAnswer) {
        nullptr,
        "",
        2},
-      {"116 without a reason", {{ESTALE}}, ESTALE, 1, 1},
+      {"116 from a tablet that is still there", times(3, {ESTALE}), 0, 4, 1, {100, 200}},
+      {"116 without end",
+       times(99, {ESTALE}),
+       ESTALE,
+       10,
+       1,
+       {100, 200, 400, 800, 1600, 3200, 6400, 12800}},
       {"95", {{EOPNOTSUPP}}, EOPNOTSUPP, 1, 1},
       // The spill's file stays in the old container, so the new tablet answers EBADFD.
       {"the tablet has moved", {}, 0, 3, 2, {}, &standin::TableService::Move},
       {"it was split below", {}, 0, 3, 2, {}, &standin::TableService::Split, "k0005"},
       {"it was split inside", {}, 0, 3, 3, {}, &standin::TableService::Split, "k0015"},
   };
-  for (const bool full : {true, false}) {
+  for (const char* mode : {"full", "full, with a status for the whole request", "incremental"}) {
+    const bool full = *mode == 'f';
+    if (strstr(mode, "whole")) {
+      ForgeInTables<ImportSegmentResponse>(
+          ImportSegmentProc,
+          [](ImportSegmentResponse* reply) {
+            if (reply->segments(0).has_splitkey()) return;
+            reply->set_status(reply->segments(0).status());
+            if (reply->status()) reply->clear_segments();
+          },
+          INT32_MAX);
+    }
     for (const auto& c : kCases) {
-      SCOPED_TRACE(std::string(c.what) + (full ? ", full" : ", incremental"));
+      SCOPED_TRACE(std::string(c.what) + ", " + mode);
       Begin(TableToLoad(full));
       const int files = Files(), requests = Imports();
       AppendRows(10, 20, 40);
@@ -446,9 +463,6 @@ TEST_F(BulkLoad, NoFailureIsTakenForSuccess) {
       {"too few answers", ImportSegmentProc, forged([](Reply* r) { r->clear_segments(); }), EIO, 1},
       {"too many", ImportSegmentProc, forged([](Reply* r) { r->add_segments()->set_status(0); }),
        EIO, 1},
-      {"116 for the request", ImportSegmentProc, {.status = ESTALE}, ESTALE, 1},
-      {"34 for the request", ImportSegmentProc, {.status = ERANGE}, ERANGE, 1},
-      {"16 for the request", ImportSegmentProc, {.status = EBUSY}, EBUSY, 1},
       {"no file",
        CreateDanglingWithTimeoutProc,
        {.status = EDQUOT},
@@ -474,14 +488,6 @@ TEST_F(BulkLoad, NoFailureIsTakenForSuccess) {
     EXPECT_EQ(c.requests, Imports() - requests);
     Heal();
   }
-
-  // If the whole request gets ESTALE, the load ends even if the tablet has really gone.
-  Begin(TableToLoad(true));
-  AppendRows(0, 1);
-  MasterOfFirstTablet().Inject(DBServerProgramId, ImportSegmentProc, {.status = ESTALE});
-  servers_.Move(FidOf(table_), "");
-  EXPECT_EQ(ESTALE, loader_->FinishBulkLoad());
-  Heal();
 
   Begin(TableToLoad(false));
   InjectIntoTables(TabletLookupProc, {.status = EACCES});

@@ -25,9 +25,16 @@ constexpr int TabletIsGone = ESTALE;
 // another tablet.
 constexpr int FileWontDo = EBADFD;
 
+// Whether a request has ended with an error that is none of these answers.
+bool HasFailed(int err) {
+  return err != 0 && err != TabletIsBusy && err != StartsElsewhere && err != TabletIsGone &&
+         err != FileWontDo;
+}
+
 constexpr int maxSpillEBusyAttempts = 5;
 constexpr uint64_t retryWaitTimeSecs = 20;
 constexpr uint64_t FirstPauseMillis = 100;
+constexpr uint64_t LongestPauseMillis = retryWaitTimeSecs * 1000;
 constexpr uint64_t SlowImportMillis = 60'000;
 
 struct Answer {
@@ -61,7 +68,7 @@ class Import {
   template <class Request, class Reply>
   int Send(int (ClusterClient::*send)(const FidMsg*, const Request&, Reply*), Request* request,
            Reply* reply);
-  // These fill `answers` with one answer for each spill that was sent, or leave it empty.
+  // These fill `answers` with one answer for each spill that was sent.
   int SendSegments(std::vector<Answer>* answers);
   int SendBucket(std::vector<Answer>* answers);
 
@@ -89,12 +96,13 @@ int Import::Round() {
   const ThreadIdentity asLoadsUser(loader_->user());
   if (const int err = TakeSpillsOfOneTablet()) return err;
   std::vector<Answer> answers;
-  const int result = loader_->isIncrBulkLoad() ? SendBucket(&answers) : SendSegments(&answers);
+  if (const int err = loader_->isIncrBulkLoad() ? SendBucket(&answers) : SendSegments(&answers)) {
+    return err;
+  }
   gotOn_ = relocated_ = false;
   for (size_t i = 0; i < answers.size(); ++i) {
     if (const int err = ActOn(answers[i], &sent_[i])) return err;
   }
-  if (result) return result;
 
   sent_.clear();
   waiting_.insert(waiting_.begin(), std::make_move_iterator(again_.begin()),
@@ -151,8 +159,6 @@ int Import::Send(int (ClusterClient::*send)(const FidMsg*, const Request&, Reply
   return err;
 }
 
-// An error for the whole request ends the load. If it is ESTALE, it is first acted on for each
-// spill.
 int Import::SendSegments(std::vector<Answer>* answers) {
   ImportSegmentRequest request;
   for (const SpillPtr& spill : sent_) spill->AddSpillImportInfo(request.add_segments());
@@ -163,18 +169,20 @@ int Import::SendSegments(std::vector<Answer>* answers) {
            TableName(), reply.segments_size(), request.segments_size());
     err = EIO;
   }
-  if (err == 0) {
-    for (const ImportSegmentStatus& one : reply.segments()) {
-      answers->push_back(Answer::Of(one.status(), one));
-    }
-  } else if (err == TabletIsGone) {
-    answers->assign(sent_.size(), {err});
-  } else {
+  if (HasFailed(err)) {
     GTRACE(BulkLoadClient, ERROR,
            "import segment req for table %s, failed error %s(%lld) to tablet %llu.%llu.%llu",
            TableName(), STRERROR(err), err, FID_ARGS(tablet_));
+    return err;
   }
-  return err;
+  if (err) {
+    answers->assign(sent_.size(), {err});  // counts for every spill
+    return 0;
+  }
+  for (const ImportSegmentStatus& one : reply.segments()) {
+    answers->push_back(Answer::Of(one.status(), one));
+  }
+  return 0;
 }
 
 int Import::SendBucket(std::vector<Answer>* answers) {
@@ -183,8 +191,7 @@ int Import::SendBucket(std::vector<Answer>* answers) {
   spill.AddBucketImportInfo(&request);
   ImportBucketResponse reply;
   const int err = Send(&ClusterClient::SendBucketImportRequest, &request, &reply);
-  if (err && err != TabletIsBusy && err != StartsElsewhere && err != FileWontDo &&
-      err != TabletIsGone) {
+  if (HasFailed(err)) {
     GTRACE(BulkLoadClient, ERROR,
            "import bucket req for table %s, failed error %s(%lld) to tablet %llu.%llu.%llu spill "
            "%llu.%llu.%llu",
@@ -264,8 +271,10 @@ int Import::WaitOutBusy(BulkLoadSpill* spill) {
 
 int Import::Relocate(BulkLoadSpill* spill, int status) {
   spill->Trace("Retrying the spill after refreshing the tablet", status);
-  int err = status == TabletIsGone ? spill->CheckStale() : 0;
-  if (!err) err = spill->RefreshTablet();
+  int err = spill->RefreshTablet();
+  // A tablet that moves may refuse spills before the map names its new place.
+  const bool isSame = spill->tabletFid() == tablet_;
+  if (!err && isSame && status == TabletIsGone && nextPause_ == LongestPauseMillis) err = status;
   if (err && status == FileWontDo) {
     GTRACE(BulkLoadClient, ERROR,
            "RefreshTablet ret error%lld spill%llu.%llu.%llu, tab%llu.%llu.%llu", err,
@@ -276,7 +285,7 @@ int Import::Relocate(BulkLoadSpill* spill, int status) {
            err, FID_ARGS(spill->spillFid()), FID_ARGS(tablet_), status);
   }
   relocated_ = true;
-  gotOn_ |= spill->tabletFid() != tablet_;
+  gotOn_ |= !isSame;
   return err;
 }
 
@@ -306,7 +315,7 @@ int Import::PauseUnlessGettingOn() {
   if (gotOn_) nextPause_.reset();
   if (gotOn_ || !relocated_) return 0;
   const std::optional<uint64_t> pause = nextPause_;
-  nextPause_ = pause ? std::min(2 * *pause, retryWaitTimeSecs * 1000) : FirstPauseMillis;
+  nextPause_ = pause ? std::min(2 * *pause, LongestPauseMillis) : FirstPauseMillis;
   return pause ? loader_->Sleep(*pause) : 0;
 }
 

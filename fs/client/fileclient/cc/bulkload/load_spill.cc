@@ -61,19 +61,6 @@ const SchemaFamily* BulkLoadSpill::FindFamily(int familyId) const {
   return family;
 }
 
-int BulkLoadSpill::CheckStale() {
-  TabletCache& tablets = table_->table().tablets();
-  TabletRef tablet;
-  if (const int err = tablets.GetTabletEntry(FirstKey().view(), &tablet)) {
-    GTRACE(BulkLoadClient, ERROR, "Got err %lld for spillfid = %llu.%llu.%llu %s", err,
-           FID_ARGS(spillFid_), table_->name());
-    return err;
-  }
-  tablets.InvalidateTabletEntry(*tablet);
-  tablets.GetTabletEntry(FirstKey().view(), &tablet);  // after a failure `tablet` stays
-  return tablet->fid == tabletFid_ ? ESTALE : 0;
-}
-
 int BulkLoadSpill::RefreshTablet() {
   TabletCache& tablets = table_->table().tablets();
   TabletRef tablet;

@@ -46,9 +46,6 @@ class BulkLoadSpill final : public TableSchemaBase {
   void AddSpillImportInfo(ImportSegment* segment) const;
   void AddBucketImportInfo(ImportBucketRequest* request) const;
 
-  // Call this if the tablet is said to be gone. Asks anew which tablet holds the first key. Answers
-  // ESTALE if that is still the same one, else 0 or the error of a look-up.
-  int CheckStale();
   // Looks up which tablet holds the first key now, and makes it the spill's tablet.
   int RefreshTablet();
 

@@ -225,7 +225,7 @@ TEST(TableCallsModel, EachCallbackComesOnceAndInItsOrder) {
         server.Inject(DBServerProgramId, procedure, {.loseReply = true, .hangUp = true});
         break;
       default:
-        server.Inject(DBServerProgramId, procedure, {.times = 2, .status = ESTALE});
+        server.Inject(DBServerProgramId, procedure, {.times = 10, .status = ESTALE});
     }
   }
   done = true;

@@ -192,7 +192,7 @@ TEST_P(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
     for (const auto& [status, outcome] : {std::pair(ESTALE, 0), std::pair(EINVAL, EINVAL)}) {
       for (int affordable = 0, err = ENOMEM; err != outcome; ++affordable) {
         const hb_get_t again = caller.NewGet("r");
-        servers.Inject(GetProc, {.times = 2, .status = status});
+        servers.Inject(GetProc, {.times = 10, .status = status});
         Ration{affordable};
         hb_get_send(caller.client_, again, Sorted<Inbox::OnRow>, &caller.inbox_);
         const Inbox::Answer answer = caller.inbox_.Take();

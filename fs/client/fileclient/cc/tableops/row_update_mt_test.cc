@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
 #include "fs/common/rowfmt/documents/document_testing.h"
 #include "fs/proto/quibraserver.pb.h"
@@ -227,6 +228,13 @@ TEST_F(RowOperations, SlowDownWhileNoTabletHasTheirRow) {
     EXPECT_EQ(0, (this->*operation.run)()) << operation.name;
     EXPECT_THAT(clock().TakeSleeps(), ElementsAre(100, 200)) << operation.name;
     Heal();
+
+    // A tablet that moves. Some operations ask its old server twice before they believe it.
+    Prepare(operation);
+    InjectIntoTables(operation.procedure, {.times = 4, .status = ESTALE});
+    EXPECT_EQ(0, (this->*operation.run)()) << operation.name;
+    EXPECT_THAT(clock().TakeSleeps(), testing::Contains(100)) << operation.name;
+    Heal();
   }
 }
 
@@ -245,13 +253,20 @@ TEST_F(RowOperations, PauseBeforeTheyLookForTheirRow) {
       SCOPED_TRACE(std::string(operation.name) + " while its tablet " + what);
       isStream_ = operation.procedure == TopicFeedStatProc;
       Prepare(operation);
+      const auto current = [&] { return Fid(servers_.Tablets(FidOf(table_)).back().fid()); };
+      Fid asked = current();
       event(0);
       std::atomic<uint64_t> lookedUpAt = 0;
       std::atomic<int> lookups = 0;
       ForgeInTables<TabletLookupResponse>(
           TabletLookupProc,
-          [&, &event = event](TabletLookupResponse*) {
+          [&, &what = what, &event = event](TabletLookupResponse*) {
             lookedUpAt = clock().SteadyMillis();
+            // So the sleeping thread holds up no work for the server's other tablets.
+            if (*what == 'm') {
+              EXPECT_TRUE(client_->cidCache_.busyPlaces().NameOf(asked.cid(), asked.cinum()));
+            }
+            asked = current();
             if (++lookups <= 3) event(lookups);
           },
           100);

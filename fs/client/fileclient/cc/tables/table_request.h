@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
+#include "fs/client/fileclient/cc/core/fid.h"
 #include "fs/client/fileclient/cc/core/request.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/common/clock.h"
@@ -47,10 +48,19 @@ class RetryPace {
   }
   void Pause() { Clock::Get().SleepFor(millis_ = nextMillis()); }
   int nextMillis() const { return std::min(millis_ + 100, 1000); }
+  // Call this if the table's map still names `tablet`, which has just answered ESTALE. Answers
+  // whether to ask it again: a server may refuse a tablet that moves a little earlier than the map
+  // names its new place.
+  bool HasPatienceWith(const Fid& tablet) {
+    if (tablet != std::exchange(refusing_, tablet)) refusals_ = 0;
+    return ++refusals_ < 5;
+  }
 
  private:
   bool relocated_ = false;
   int millis_ = 0;
+  Fid refusing_;  // the tablet that `refusals_` counts for
+  int refusals_ = 0;
 };
 
 // Times an operation, if slow ones must be logged.

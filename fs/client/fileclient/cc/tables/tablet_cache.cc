@@ -5,9 +5,12 @@
 #include <mutex>
 #include <optional>
 
+#include "fs/client/fileclient/cc/core/busy_mark.h"
+#include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/common/clock.h"
@@ -242,13 +245,16 @@ TabletCache::Followed TabletCache::FollowTablet(int status, std::string_view key
                                                 RetryPace* pace) {
   const Fid asked = (*tablet)->fid;
   InvalidateTabletEntry(**tablet);
+  BusyMark busyTablet(table_->table().client()->cidCache_.busyPlaces());
   if (pace) {
+    busyTablet.Set(asked.cid(), asked.cinum());
     pace->Relocated();
     // Another thread may have looked it up meanwhile, at a server that didn't know of the move yet.
     InvalidateTabletEntry(**tablet);
   }
   if (const int err = GetTabletEntry(key, tablet)) return {.err = err};
-  return {.isFinal = status == ESTALE && (*tablet)->fid == asked};
+  const bool isRefused = status == ESTALE && (*tablet)->fid == asked;
+  return {.isFinal = isRefused && !(pace && pace->HasPatienceWith(asked))};
 }
 
 int TabletCache::GetCachedTabletEntries(std::string_view startKey, bool needSpaceUsage,

@@ -60,7 +60,8 @@ class TabletCache {
 
   struct Followed {
     int err = 0;  // of the look-up; after an error, `*tablet` is still the old tablet
-    // The look-up gives the same tablet that has just answered ESTALE: don't ask it once more.
+    // The look-up gives the same tablet that has just answered ESTALE. If there is a pace, it has
+    // lost its patience with that tablet: don't ask it once more.
     bool isFinal = false;
   };
   // Forgets a tablet that has answered `status`, ESTALE or ERANGE, to a request for `key`, and

@@ -389,11 +389,13 @@ TEST_F(Admin, StatisticsEndOrSlowDownWithoutProgress) {
   Heal();
 
   testClock.TakeSleeps();
-  Inject(Streams, TopicFeedStatProc, {.times = 4, .status = ERANGE});
-  EXPECT_EQ(0, admin_.StatTopicFeed(t_, 1, false, &stat));
-  EXPECT_THAT(testClock.TakeSleeps(), ElementsAre(100, 200, 300));
-  Heal();
-  Inject(Streams, TopicFeedStatProc, {.status = ESTALE});
+  for (const int status : {ERANGE, ESTALE}) {
+    Inject(Streams, TopicFeedStatProc, {.times = 4, .status = status});
+    EXPECT_EQ(0, admin_.StatTopicFeed(t_, 1, false, &stat));
+    EXPECT_THAT(testClock.TakeSleeps(), ElementsAre(100, 200, 300));
+    Heal();
+  }
+  Inject(Streams, TopicFeedStatProc, {.times = 100, .status = ESTALE});
   EXPECT_EQ(ESTALE, admin_.StatTopicFeed(t_, 1, false, &stat));
 }
 

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/quibra/cc/producer/producerrecord.h"
 
 namespace vorl::fs {
@@ -59,6 +60,7 @@ class QuibraFlushBuffer final : public WriteBuffer {
   bool needsMetadataRefresh_ = false;
   int misdirected_ = 0;  // how many puts in a row went to the wrong tablet
   uint64_t backOffMillis_ = 0;
+  RetryPace pace_;  // never pauses: a flush that waits needs no thread
 };
 
 }  // namespace vorl::fs

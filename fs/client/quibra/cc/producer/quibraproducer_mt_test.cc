@@ -287,10 +287,15 @@ TEST_F(Producer, FollowsItsTablet) {
   EXPECT_EQ(Puts() - before, 7) << "none goes to a place that was looked up before a pause";
   Heal();
 
+  // The old server refuses the tablet a little earlier than the map names its new place.
+  clock().TakeSleeps();
+  Inject(Tables, PutProc, {.times = 8, .status = ESTALE});
+  EXPECT_EQ(producer.Deliver(t_), "0@4");
+  EXPECT_THAT(clock().TakeSleeps(), ElementsAre(100, 200, 300));
   Inject(Tables, PutProc, {.times = 100, .status = ESTALE});
   EXPECT_EQ(producer.Deliver(t_), "116 0@-1");
   Heal();
-  EXPECT_EQ(producer.Deliver(t_), "0@4");
+  EXPECT_EQ(producer.Deliver(t_), "0@5");
 }
 
 TEST_F(Producer, WaitsForATicketThatServersTake) {
@@ -427,6 +432,8 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   const auto isRefused = testing::AnyOf("116 0@-1", "-2 0@-1", "-22 0@-1");
   EXPECT_TRUE(recovers());
   streams_.DeleteTopic(fid_, "t");
+  // The server needn't say that the topic's metadata is old.
+  Forge<PutResponse>(Tables, PutProc, [](PutResponse* reply) { reply->clear_topicmetaold(); });
   EXPECT_EQ(producer.Deliver(t_), "2 0@-1");
   EXPECT_TRUE(Eventually(recovers));
   EXPECT_EQ(streams_.FindTopic(fid_, "t")->uniq, 2);
