@@ -17,6 +17,7 @@ namespace {
 constexpr uint64_t MaxWritePayload = 128 << 10, MaxWriteCount = 512 << 10;
 constexpr uint64_t MaxReadCount = 256 << 20;
 constexpr uint32_t MaxChunksInMap = 4096;
+constexpr uint64_t NoEnd = UINT64_MAX;
 
 // Thrown for a request that breaks the protocol. The client gets EINVAL, and the node complains.
 struct Breach : std::runtime_error {
@@ -182,7 +183,7 @@ void PutIntoSegment(const std::vector<Share>& shares, const Segment& segment,
 }
 
 // Makes the payload of a reply. Compresses only pages that lie wholly below `rangeEnd`, even if the
-// file ends in them.
+// file ends in them. If the range ends with the file, `rangeEnd` is NoEnd.
 std::string ToPayload(const std::vector<Share>& shares, std::optional<uint32_t> compressor,
                       uint64_t rangeEnd, ReadFileResponse* reply) {
   std::string payload;
@@ -386,7 +387,7 @@ int FileData::Read(const FileServer& server, int procedure, const ReadFileReques
   std::optional<uint32_t> compressor = request.isremote() ? extent.compressor : std::nullopt;
   const uint32_t known = procedure == FileReadMCProc ? request.maxcompressortype() : 0;
   if (compressor && *compressor > known) compressor = FCT_LZF;
-  call.bulkOut = ToPayload(shares, compressor, offset + count, reply);
+  call.bulkOut = ToPayload(shares, compressor, view->eof ? NoEnd : offset + count, reply);
   if (request.isremote() && extent.wireSecurity && !call.bulkOut.empty()) {
     reply->mutable_datakey()->set_key(RandomBytes(KeyLen));
     call.bulkOut = Seal(reply->datakey().key(), call.bulkOut);

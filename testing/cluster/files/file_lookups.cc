@@ -92,7 +92,7 @@ class Listing {
     inode.fid.CopyTo(entry->mutable_node());
     entry->set_name(name);
     entry->set_cookie(cookie);
-    if (inode.directory || (request_.needrespattrschild() && !request_.dironlyattrs())) {
+    if (request_.dironlyattrs() ? inode.directory != nullptr : request_.needrespattrschild()) {
       inode.Describe(entry->mutable_attr());
     }
     const size_t before = encoded_->size();

@@ -384,10 +384,12 @@ TEST_F(FileServers, ListInBatchesWhileNamesGo) {
     return reply.eod() ? text + '$' : text;
   };
   request.set_dircount(3);
+  request.set_dironlyattrs(true);
   EXPECT_EQ(next(), ".* ..* e ");
   files_.Remove("/d/e");
   EXPECT_EQ(next(), "b c a* $");
   request.set_showhidden(true);
+  request.set_dironlyattrs(false);
   request.set_needrespattrschild(true);
   EXPECT_EQ(next(), "hidden* $");
   EXPECT_EQ(next(), "$");

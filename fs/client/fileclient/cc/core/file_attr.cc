@@ -41,7 +41,8 @@ void TraceAttrs(const AttrMsg& attr) {
 
 void GetAttrFromMsg(const AttrMsg& attr, PlainFileAttr* fattr) {
   if (GTrace::Records(TraceModule::Client, TraceLevel::DEBUG)) TraceAttrs(attr);
-  if (attr.has_type()) fattr->fileType = attr.type();
+  // A server may leave out the type of a regular file.
+  if (attr.has_type() || !fattr->valid) fattr->fileType = attr.type();
   if (attr.has_subtype()) fattr->filesubType = attr.subtype();
   if (attr.has_parent()) fattr->parentFid = attr.parent();
   if (attr.has_mode()) fattr->mode = attr.mode();

@@ -73,16 +73,19 @@ TEST_F(Reads, GiveTheFilesBytesEveryWay) {
       for (const Range& range : c.requests) asked += range.second;
       EXPECT_EQ(result.local, way.local ? asked : 0);
     }
-    // A mount asks for whole pages, so the last one is compressed, too, though the file ends in it.
-    client_->isFuseClient_ = true;
+    // The last page is compressed, too, though the file ends in it. Only a mount asks for all of
+    // it.
     for (const uint64_t chunkSize : {Chunk, uint64_t{0}}) {
       standin::FileOptions options = way.file;
       options.chunkSize = chunkSize;
       inode = Make(path + std::to_string(chunkSize), Bytes(Chunk + 5000), options);
-      EXPECT_TRUE(Read(inode, 0, 2 * Chunk).bytes == Bytes(Chunk + 5000)) << path;
-      EXPECT_EQ(TakeRanges().size(), chunkSize ? 3u : 1u);
+      for (const bool isMount : {false, true}) {
+        client_->isFuseClient_ = isMount;
+        EXPECT_TRUE(Read(inode, 0, 2 * Chunk).bytes == Bytes(Chunk + 5000)) << path;
+        EXPECT_EQ(TakeRanges().size(), chunkSize ? 3u : 1u);
+      }
+      client_->isFuseClient_ = false;
     }
-    client_->isFuseClient_ = false;
   }
   EXPECT_EQ(shmem.GetNumAvailPages(), freePages);
 }
@@ -363,6 +366,35 @@ TEST_F(Reads, EndWithTheLastAttemptsCode) {
   EXPECT_EQ(shmem.GetNumAvailPages(), freePages);
 }
 
+TEST_F(Reads, GoOverTheNetworkIfTheServerHasNeverUsedThePagePool) {
+  const auto damage = standin::Change<ReadFileResponse>([](ReadFileResponse* reply) {
+    reply->mutable_blockinfo(0)->set_crc(reply->blockinfo(0).crc() ^ 1);
+  });
+  const struct {
+    const char* what;
+    Fault fault;
+    std::string ways;  // of two reads: "p" through the page pool, "n" over the network
+  } cases[] = {
+      {"it can't attach the pool", {.status = EINVAL}, "pnn"},
+      {"it has written to another program's memory", {.forge = damage}, "pnn"},
+      {"it is busy", {.status = 119}, "pnp"},
+      {"the reader has no right", {.times = 2, .status = EACCES}, "pnp"},
+      {"no such file", {.status = ENOENT}, "pp"},
+  };
+  Inode* inode = Make("/f", "abc");
+  for (const auto& c : cases) {
+    configuredLocalIO = true;
+    poolHasServed = false;
+    server().Inject(Program, FileReadMCProc, c.fault);
+    Read(inode, 0, 3);
+    EXPECT_EQ(Read(inode, 0, 3).bytes, "abc") << c.what;
+    std::string ways;
+    for (const ReadFileRequest& request : TakeRequests()) ways += request.isremote() ? 'n' : 'p';
+    EXPECT_EQ(ways, c.ways) << c.what;
+    EXPECT_EQ(poolHasServed, ways.ends_with('p')) << c.what;
+  }
+}
+
 TEST_F(Reads, EndWithoutMemoryForTheirReply) {
   Inode* inode = Make("/f", Bytes(20000), {.compressor = FCT_LZ4});
   FreeSparePages();
@@ -372,6 +404,14 @@ TEST_F(Reads, EndWithoutMemoryForTheirReply) {
   }
   EXPECT_EQ(TakeRequests().size(), 1u);
   EXPECT_TRUE(Read(inode, 0, 20000).bytes == Bytes(20000));
+}
+
+TEST_F(Reads, NeedNotBeToldThatTheirBytesCameOverTheNetwork) {
+  Inode* inode = Make("/f", "abc");
+  configuredLocalIO = false;
+  Forge<ReadFileResponse>(
+      FileReadMCProc, [](ReadFileResponse* reply) { reply->clear_isremote(); }, 2);
+  EXPECT_EQ(Read(inode, 1, 2).bytes, "bc");
 }
 
 TEST_F(Reads, FallBackOnTheOlderProcedure) {
@@ -454,11 +494,11 @@ TEST_F(Reads, BelieveNoForgedReply) {
        [](Reply* r, auto) { r->set_count(0), r->clear_blockinfo(); }},
       {"a compressed block of more than a page", Compressed,
        [&](Reply* r, std::string* b) { replaceBlock1(r, b, std::string(8193, 0)); }},
-      {"part of a page compressed", Compressed,
+      {"the end of a page compressed", Compressed,
        [](Reply* r, std::string* b) {
          const std::string block = b->substr(r->blockinfo(0).length(), r->blockinfo(1).length());
-         b->replace(b->size() - r->blockinfo(2).length(), std::string::npos, block);
-         *r->mutable_blockinfo(2) = r->blockinfo(1);
+         b->replace(0, r->blockinfo(0).length(), block);
+         *r->mutable_blockinfo(0) = r->blockinfo(1);
        }},
       {"a block that decompresses to one byte", Compressed,
        [&](Reply* r, std::string* b) { replaceBlock1(r, b, std::string("\0a", 2)); }},

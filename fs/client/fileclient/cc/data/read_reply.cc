@@ -1,6 +1,7 @@
 #include "fs/client/fileclient/cc/data/read_reply.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
 
 #include "fs/client/fileclient/cc/data/pieces.h"
@@ -21,6 +22,12 @@ void TakeSparePages(size_t count, std::vector<iovec>* pages) {
   if (count > 0) AllocRegIov(pages->data(), count);
 }
 
+// Whether the data is in the reply's payload. If the request named no pages, the reply needn't say
+// so.
+bool IsInPayload(const ReadFileRequest& request, const ReadFileResponse& reply) {
+  return request.isremote() || reply.isremote();
+}
+
 }  // namespace
 
 bool IsSoundReply(const ReadFileRequest& request, const ReadFileResponse& reply,
@@ -32,16 +39,15 @@ bool IsSoundReply(const ReadFileRequest& request, const ReadFileResponse& reply,
   uint64_t total = 0;
   for (uint64_t k = 0; k < blocks; k++) {
     const ReadResponseBlockInfo& block = reply.blockinfo(k);
-    const bool fits =
-        block.iscompressed()
-            ? block.length() <= BlockSize && ShareOfPage(offset, request.count(), k) == BlockSize
-            : block.length() == ShareOfPage(offset, reply.count(), k);
+    const bool fits = block.iscompressed()
+                          ? block.length() <= BlockSize && (k > 0 || offset % BlockSize == 0)
+                          : block.length() == ShareOfPage(offset, reply.count(), k);
     if (!fits) return false;
     total += block.length();
   }
 
   if (blocks == 0 && payloadLen == 0) return true;
-  if (!reply.isremote()) return !request.isremote() && !reply.has_datakey() && payloadLen == 0;
+  if (!IsInPayload(request, reply)) return !reply.has_datakey() && payloadLen == 0;
   if (!reply.has_datakey()) return payloadLen == total;
   return payloadLen == total + Cipher::Overhead && payloadLen == reply.encryptedlength();
 }
@@ -127,7 +133,7 @@ uint32_t ReadReceiver::TakeAndSum(int k) const {
   void* const place = blocks_[k].iov_base;
   const uint64_t position = k == 0 ? readReq_->offset() : 0;
   const size_t length = blocks_[k].iov_len;
-  if (readResp_->isremote() || named_[k].iov_base == place) {
+  if (IsInPayload(*readReq_, *readResp_) || named_[k].iov_base == place) {
     return XorCrc32::ComputeAt(place, position, length);
   }
   return XorCrc32::CopyAt(place, named_[k].iov_base, position, length);
@@ -149,7 +155,15 @@ bool ReadReceiver::Decompress(int k) const {
   const ReadResponseBlockInfo& info = readResp_->blockinfo(k);
   const uint32_t type = info.has_compressortype() ? info.compressortype() : uint32_t{FCT_LZF};
   const int share = ShareOfPage(readReq_->offset(), readResp_->count(), k);
-  return Compressor::Decompress(type, &blocks_[k], 1, iov_[k].iov_base, share) == share;
+  // The decompressor fills a whole page. If the range ends within this one, the caller's memory may
+  // end there, too.
+  char page[BlockSize];
+  void* const place = iov_[k].iov_base;
+  const bool hasRoom = ShareOfPage(readReq_->offset(), readReq_->count(), k) == BlockSize;
+  void* const to = hasRoom ? place : page;
+  if (Compressor::Decompress(type, &blocks_[k], 1, to, share) != share) return false;
+  if (!hasRoom) memcpy(place, page, share);
+  return true;
 }
 
 }  // namespace vorl::fs

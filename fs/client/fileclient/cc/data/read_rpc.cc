@@ -69,6 +69,7 @@ int ReadCall::Run(ClusterClient* client, std::span<const iovec> iov, const Optio
   iov_ = iov;
   mostPages_ = std::max(mostPages_, iov.size());
   options_ = options;
+  lackedPool_ = false;
   request_.set_clientid(ReadaheadClientId);
   request_.set_checkpermsforowner(true);
   if (const int err = client->AddCredentials(request_.mutable_creds())) return err;
@@ -90,12 +91,15 @@ int ReadCall::Run(ClusterClient* client, std::span<const iovec> iov, const Optio
 
 int ReadCall::SendAndPlace(ClusterClient* client) {
   for (;;) {
-    mayBeLocal_ = options_.inode && !options_.inode->canCompress();
+    mayBeLocal_ = options_.inode && !options_.inode->canCompress() && !lackedPool_;
     const RequestOptions how = {
         .words = "Read offset ", .number = static_cast<int64_t>(options_.offset), .steps = this};
     if (const int err = Send(client, Policy, target(), request_, &reply_, how)) return err;
     const ReadReceiver::Outcome outcome = receiver_.Finish(payloadLen_);
-    if (outcome == ReadReceiver::Placed) return 0;
+    if (outcome == ReadReceiver::Placed) {
+      NoteSuccess(wasLocal() && !reply_.isremote() && reply_.count() > 0, lackedPool_);
+      return 0;
+    }
     if (outcome == ReadReceiver::Undecryptable) return EIO;
     if (outcome == ReadReceiver::OutOfMemory) return ENOMEM;
 
@@ -106,6 +110,8 @@ int ReadCall::SendAndPlace(ClusterClient* client) {
            name(), FID_ARGS(primary), options_.offset, request_.count(), FID_ARGS(target()),
            request_.offset(), request_.count());
     if (request_.retryingoncrcfailure()) return EIO;
+    // The server may have written to another program's memory.
+    lackedPool_ |= wasLocal() && MayLackPool(EBADE);
     request_.set_retryingoncrcfailure(true);
   }
 }
@@ -195,6 +201,7 @@ void ReadCall::AfterPolicy(const Attempt& attempt, int* result, bool* again) {
     *again = false;
     return;
   }
+  if (wasLocal() && MayLackPool(attempt.status)) lackedPool_ = *again = true;
   GTRACE(Client, ERROR,
          "Read error %s(%lld) for fid %llu.%llu.%llu off %lld, server %lld.%lld.%lld.%lld:%lld",
          STRERROR(*result), *result, FID_ARGS(target()), request_.offset(),

@@ -62,6 +62,7 @@ class ReadCall final : private RequestSteps {
   bool mayKeepMessages_ = false;
   size_t mostPages_ = 0;  // the most pages of one request
   bool mayBeLocal_ = false;
+  bool lackedPool_ = false;  // the server may have failed only because it lacks the page pool
   uint32_t payloadLen_ = 0;
 
   // The pages that the request names to a server on this host: iov_ or poolPages_.

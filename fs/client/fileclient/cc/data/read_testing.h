@@ -16,6 +16,7 @@
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/data/same_host.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/proto/fileserver.pb.h"
 
@@ -67,7 +68,7 @@ class Reads : public testing::Test, protected ClientRig {
 
   Reads() : ClientRig({.servers = 1}) {
     client_->cidCache_.setHardMount(false);
-    configuredLocalIO = true;
+    configuredLocalIO = poolHasServed = true;
   }
   ~Reads() override {
     for (Inode* inode : open_) client_->itab_->Release(inode);

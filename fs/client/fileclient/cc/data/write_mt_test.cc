@@ -305,6 +305,24 @@ TEST_F(Writes, WhatBecomesOfAFailure) {
   EXPECT_EQ(shmem.GetNumAvailPages(), pages);
 }
 
+TEST_F(Writes, GoOverTheNetworkIfTheServerHasNeverUsedThePagePool) {
+  Inode* const inode = Make("/f");
+  const std::string bytes = Noise(20'000);
+  for (const int status : {EINVAL, EBADE, 0}) {
+    configuredLocalIO = true;
+    poolHasServed = false;
+    Inject(FileWriteMCProc, {.status = status});
+    for (const uint64_t offset : {0, 20'000}) {
+      ASSERT_EQ(Write(inode, offset, bytes) | Flush(inode), 0) << status;
+    }
+    std::string ways;
+    for (const WriteFileRequest& request : TakeRequests()) ways += request.isremote() ? 'n' : 'p';
+    EXPECT_EQ(ways, status ? "pnn" : "pp") << status;
+    EXPECT_EQ(poolHasServed, status == 0);
+  }
+  EXPECT_TRUE(files_.Read("/f") == bytes + bytes);
+}
+
 TEST_F(Writes, AnOpenAfterAFlushingCloseStartsAfresh) {
   const Fid fid = files_.MakeFile("/f");
   const AttrMsg attr = files_.Stat("/f");

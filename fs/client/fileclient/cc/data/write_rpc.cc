@@ -84,6 +84,7 @@ class WriteSteps final : public RequestSteps {
   const std::span<const iovec> data_;
   const bool inPool_;
   const bool encrypts_;
+  bool lackedPool_ = false;  // the server may have refused only because it lacks the page pool
 
   // Made for the first attempt that encrypts, and used again by later ones.
   Key key_;
@@ -97,7 +98,7 @@ int WriteSteps::BeforeAttempt(Attempt* attempt) {
   if (GTrace::Records(TraceModule::ClntProfileRpc, TraceLevel::DEBUG)) {
     startedAt_ = Clock::Get().SteadyMillis();
   }
-  const bool local = inPool_ && SharesPagesWith(*attempt->binding);
+  const bool local = inPool_ && !lackedPool_ && SharesPagesWith(*attempt->binding);
   request_.set_isremote(!local);
   if (local) {
     GTRACE(Client, DEBUG, ">DoWriteRPC: local write for File %s", inode_->name());
@@ -159,6 +160,8 @@ bool WriteSteps::EndsWith(Attempt* attempt) {
 void WriteSteps::AfterPolicy(const Attempt& attempt, int* result, bool* again) {
   if (IsOfTicket(*result)) return;  // the location service may have refused the ticket
   *result = attempt.code();
+  if (*result == 0) NoteSuccess(!request_.isremote(), lackedPool_);
+  if (!request_.isremote() && MayLackPool(attempt.status)) lackedPool_ = *again = true;
   if (*result != ServerAsksToRetry || StillMatchesChecksums(encrypts_ && request_.isremote())) {
     return;
   }

@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/data/inode.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/data/same_host.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/common/eventually_testing.h"
 #include "fs/proto/fileserver.pb.h"
@@ -39,7 +40,7 @@ inline std::string Prose(size_t size, uint32_t seed = 1) {
 // requests.
 struct WriteRig : ClientRig {
   explicit WriteRig(const standin::ClusterOptions& options) : ClientRig(options) {
-    configuredLocalIO = aggregateWrites = idleFlusherEnabled = true;
+    configuredLocalIO = poolHasServed = aggregateWrites = idleFlusherEnabled = true;
     flushUnaligned = confFastLocalDirectIO = false;
   }
   ~WriteRig() {

@@ -50,6 +50,13 @@ TEST_F(Changes, OpensByPath) {
     int code;
   } cases[] = {{"/d/f", 0},    {"/d/link", 0},      {"/vorl/standin/d/f", 0},
                {"/d", EINVAL}, {"/d/none", ENOENT}, {"/d/away", PathLeavesCluster}};
+  // A server may leave out the type of a regular file.
+  const auto omitType = [](PathWalkPlusResponse* reply) {
+    for (PathWalkComponentResult& result : *reply->mutable_presult()) {
+      if (result.attr().type() == FTRegular) result.mutable_attr()->clear_type();
+    }
+  };
+  Forge<PathWalkPlusResponse>(PathWalkPlusProc, omitType, 1000);
   for (const bool parentIsCached : {false, true}) {
     for (const auto& c : cases) {
       SCOPED_TRACE(testing::Message() << c.path << (parentIsCached ? ", parent cached" : ""));

@@ -102,9 +102,11 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
   }
   if (err) return err;
   // The path of a symbolic link is never cached.
-  if (fattr->fileType == FTSymlink)
+  if (fattr->fileType == FTSymlink) {
+    *fattr = {};
     return client->LookupFid(slash + 1, fid, /*resolve_last=*/true,
                              {.startFid = &parent, .trailpath = trailpath, .fattr = fattr});
+  }
   VolLinkRef link;
   if (fattr->volAttr) link = std::make_shared<ClientVolAttr>(*fattr->volAttr);
   client->fidCache_->CreateFidCacheEntry(file, *fid, purges, std::move(link), parent);

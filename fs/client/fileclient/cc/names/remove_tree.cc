@@ -178,6 +178,7 @@ class TreeRemoval {
     request.set_cookie(level->cookie);
     request.set_needrespattrschild(false);
     request.set_needrespattrsparent(false);
+    request.set_dironlyattrs(true);
     request.set_dircount(BatchEntries);
     request.set_bytecount(BatchBytes);
     if (const int err = client_->AddCredentials(request.mutable_creds())) return err;

@@ -111,8 +111,10 @@ int Walk::Run(const FidMsg* startFid, FidMsg* returnFid) {
            "PathWalk: File %s, resp status %lld, PathWalk status %lld, number of components %u "
            "numRcvdEntries = %lld, number of components received %u",
            path, 0, resp.pstatus(), numComponents, resp.presult_size(), numCompRcvd);
-    // A status that is missing, or that has an unknown number, would read as WalkDone.
-    switch (const int pstatus = resp.has_pstatus() ? resp.pstatus() : 0) {
+    // A missing status means WalkDone. One with an unknown number reads as missing, too, but such a
+    // walk may have stopped early.
+    const bool hasStatus = resp.has_pstatus() || StoppedAtLastName();
+    switch (const int pstatus = hasStatus ? resp.pstatus() : 0) {
       case WalkDone:
         if ((err = Arrive(returnFid))) return err;
         if (!startFid && !username && !skipsCache) {

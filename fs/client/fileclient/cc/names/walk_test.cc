@@ -368,20 +368,22 @@ TEST_F(Paths, ForgedWalksEnd) {
   } cases[] = {
       {"no result", [](Reply* r) { r->clear_presult(); }, EINVAL},
       {"too many", [](Reply* r) { *r->add_presult() = r->presult(0); }, EINVAL},
-      {"no fid", [](Reply* r) { r->mutable_presult(0)->clear_node(); }, EINVAL},
-      {"no end", [](Reply* r) { r->clear_pstatus(); }, EINVAL},
+      {"no fid", [](Reply* r) { r->mutable_presult(1)->clear_node(); }, EINVAL},
+      {"neither an end nor all names",
+       [](Reply* r) { r->clear_pstatus(), r->mutable_presult()->RemoveLast(); }, EINVAL},
       {"error without a code", [](Reply* r) { r->set_pstatus(WalkAbortedOnError); }, EINVAL},
       {"volume without a name", [](Reply* r) { r->set_pstatus(WalkAbortedAtVolLink); }, EINVAL},
       {"never arrives", [](Reply* r) { r->set_pstatus(WalkAbortedAtContainer); }, ELOOP},
   };
   for (const auto& c : cases) {
     Forge<Reply>(PathWalkPlusProc, c.change, 5000);
-    EXPECT_EQ(Lookup("/a"), c.err) << c.what;
+    EXPECT_EQ(Lookup("/a/b"), c.err) << c.what;
     Heal();
   }
   EXPECT_EQ(Calls(PathWalkPlusProc), 6 + 1025);
 
-  Forge<Reply>(PathWalkPlusProc, [](Reply* r) { r->mutable_presult(2)->clear_attr(); });
+  Forge<Reply>(PathWalkPlusProc,
+               [](Reply* r) { r->clear_pstatus(), r->mutable_presult(2)->clear_attr(); });
   Found("/a/b/f");
   EXPECT_EQ(attr_.fileSize, 5u);
   Heal();
@@ -721,6 +723,10 @@ TEST(Attributes, ChangeOnlyWhereTheMessageHasThem) {
   EXPECT_EQ(fattr.ctime, 4294967295000u);
   EXPECT_EQ(fattr.uid, 7);
   EXPECT_TRUE(fattr.canCompress && fattr.valid);
+  EXPECT_EQ(fattr.fileType, FTRegular);
+  fattr.fileType = FTDirectory;
+  GetAttrFromMsg(attr, &fattr);
+  EXPECT_EQ(fattr.fileType, FTDirectory);
 }
 
 TEST_F(Paths, AttributesAreSetByMask) {
