@@ -48,8 +48,7 @@ int GetSchema(Tables* tables, Table* table, const GetTableSchemaRequest& request
   reply->set_dbstreamsextendedsupportenabled(tables->extendedStreamSupport);
   if (request.wantattr()) *reply->mutable_attr() = schema.attr;
   if (request.wantaces()) *reply->mutable_tableaces() = schema.aces;
-  // Clients that never ask for families look for them among the access rules.
-  if (request.wantcfs() || request.wantaces()) ListFamilies(schema, request.wantaces(), reply);
+  if (request.wantcfs()) ListFamilies(schema, request.wantaces(), reply);
   if (request.wantreplicas()) {
     reply->mutable_replicas()->Add(schema.replicas.begin(), schema.replicas.end());
     reply->mutable_replicas()->Add(schema.indexes.begin(), schema.indexes.end());

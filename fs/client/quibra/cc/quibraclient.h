@@ -190,9 +190,10 @@ class QuibraClient : public QuibraMagic {
   // asked.
   static int StatPartition(StreamScope& stream, std::string_view topicName, int feedId,
                            uint32_t topicUniq, bool headOnly, TopicFeedStatInfo* fstat);
-  // Gives the offset of the partition's last message, or -1 if it has no rows.
+  // Gives the offset of the partition's last message, or -1 if it has no rows. Asks only the tablet
+  // that holds its newest rows.
   static int FindMaxSeq(StreamScope& stream, std::string_view topicName, int feedId,
-                        uint32_t topicUniq, bool headOnly, int64_t* maxSeq);
+                        uint32_t topicUniq, int64_t* maxSeq);
 
   // Creates a topic, also in place of a deleted one. If `numFeeds` is 0, the topic gets as many
   // partitions as the stream's default says. A topic that exists gives EEXIST and its record,

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/json_ops.h"
+#include "fs/client/fileclient/cc/tables/table_state.h"
 #include "fs/client/quibra/cc/conditional_put.h"
 #include "fs/client/quibra/cc/quibraclient.h"
 #include "fs/client/quibra/cc/topicrecord.h"
@@ -140,7 +141,7 @@ int PopulateMaxSeqNums(StreamScope& stream, std::string_view topic, QuibraTopicM
   for (int i = 0; i < entry->feedids_size(); ++i) {
     int64_t maxSeq;
     if (const int err = QuibraClient::FindMaxSeq(stream, topic, entry->feedids(i),
-                                                 entry->topicuniq(), /*headOnly=*/false, &maxSeq)) {
+                                                 entry->topicuniq(), &maxSeq)) {
       return err;
     }
     entry->set_perfeedmaxseqnum(i, maxSeq);
@@ -206,10 +207,23 @@ int QuibraClient::StatPartition(StreamScope& stream, std::string_view topicName,
 }
 
 int QuibraClient::FindMaxSeq(StreamScope& stream, std::string_view topicName, int feedId,
-                             uint32_t topicUniq, bool headOnly, int64_t* maxSeq) {
-  TopicFeedStatInfo fstat;
+                             uint32_t topicUniq, int64_t* maxSeq) {
   *maxSeq = -1;
-  if (const int err = StatPartition(stream, topicName, feedId, topicUniq, headOnly, &fstat)) {
+  if (!QuibraKeyFormat::IsFeedId(feedId)) return EINVAL;
+  const auto keyOf = [&](int64_t seq) {
+    return QuibraKeyFormat::EncodeMsgKey(topicName, feedId, topicUniq, seq);
+  };
+  TabletRef newest;
+  if (const int err = stream.inode()->table().tablets().GetTabletEntry(
+          keyOf(QuibraKeyFormat::SeqInfinity - 1), &newest)) {
+    return stream.EndsWith(err);
+  }
+  // The range begins with the tablet's first message, since a server may tell only of messages that
+  // lie in the range.
+  TopicFeedStatInfo fstat;
+  if (const int err = stream.EndsWith(stream.cluster()->QuibraTopicFeedStat(
+          stream.inode(), std::max(keyOf(0), newest->startKey), keyOf(QuibraKeyFormat::SeqInfinity),
+          &fstat))) {
     return err;
   }
   // Callers add one to this offset, so it can't be the greatest of all.

@@ -432,6 +432,27 @@ TEST_F(BulkLoad, EachSpillOfARequestGetsItsOwnAnswer) {
   EXPECT_THAT(requests, ElementsAre("0", "12345678", "1234678", "1"));
 }
 
+TEST(SecureBulkLoad, HidesTheRowsOfASecretTable) {
+  BulkRig rig({.name = "secure", .secure = true});
+  configuredLocalIO = false;
+  for (const bool full : {true, false}) {
+    Inode* const table = rig.TableToLoad(full, {.wireSecurity = true});
+    BulkLoader loader;
+    ASSERT_EQ(0, loader.Init(rig.client_.get(), table, {}));
+    for (int i = 0; i < 1000; ++i) {
+      ASSERT_EQ(0, Append(&loader, NumberedKey(i), {{1, OneCell(std::string(1000, 's'))}}));
+    }
+    // The files themselves don't ask for it.
+    rig.Forge<WriteFileResponse>(
+        FileWriteMCProc,
+        [](auto* reply) { reply->mutable_postopattr()->set_wiresecurityenabled(false); }, 100);
+    EXPECT_EQ(0, loader.FinishBulkLoad());
+  }
+  const auto writes = rig.Requests<WriteFileRequest>(FileWriteMCProc);
+  EXPECT_GT(writes.size(), 2u);
+  for (const WriteFileRequest& write : writes) EXPECT_TRUE(write.has_datakey());
+}
+
 TEST_F(BulkLoad, TellsItsStatisticsIfAsked) {
   for (const bool asked : {false, true}) {
     const Changed flags(BLflags, asked);

@@ -37,6 +37,8 @@ inline int Append(BulkLoader* loader, const std::string& key, const RowValues& v
 }
 
 struct BulkRig : TableRig {
+  using TableRig::TableRig;
+
   // Makes a table for a load. It has the families "f" and "g", unless `options` has others or is
   // for documents.
   Inode* TableToLoad(bool full, standin::TableOptions options = {}) {

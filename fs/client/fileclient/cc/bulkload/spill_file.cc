@@ -85,6 +85,7 @@ int BulkLoadSpill::CreateFile() {
   spillInode_ = client->OpenFidWithParams(&file, nullptr, 0, /*chunkSize=*/0, /*fileSize=*/0, &err);
   if (spillInode_) {
     spillInode_->writes()->isOfLoad = true;
+    spillInode_->writes()->needsWireSecurity = table_->PlainAttrs().wireSecurityEnabled;
     return 0;
   }
   GTRACE(BulkLoadClient, ERROR,

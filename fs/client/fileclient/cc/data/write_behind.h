@@ -57,6 +57,9 @@ class FileWrites : public std::enable_shared_from_this<FileWrites> {
   // Set this before the first write if the file belongs to a bulk load: its bytes are worth nothing
   // before the load ends, so closing the client doesn't wait for them.
   bool isOfLoad = false;
+  // Set this before the first write if the file's bytes need wire security, whatever the file's own
+  // attributes say.
+  bool needsWireSecurity = false;
 
   // Takes the bytes of `piece`, which lie in one fid, from `source`. Answers 0 or an error code.
   int Add(Piece piece, IovCursor* source, const WriteMode& mode);

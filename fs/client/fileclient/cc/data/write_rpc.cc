@@ -12,6 +12,7 @@
 #include "fs/client/fileclient/cc/data/same_host.h"
 #include "fs/client/fileclient/cc/data/shmem.h"
 #include "fs/client/fileclient/cc/data/spare_pages.h"
+#include "fs/client/fileclient/cc/data/write_behind.h"
 #include "fs/common/assert.h"
 #include "fs/common/clock.h"
 #include "fs/common/compress/compressor.h"
@@ -215,8 +216,9 @@ int ClusterClient::DoWriteRPC(Inode* inode, WriteFileRequest* wreq, bool allpage
   CheckIfNewRpcsEnabled();
 
   const SendsBuffered waits;
-  WriteSteps steps(inode, wreq, std::span(iov, niov), allpagesFromShm,
-                   dataSecurityOn_ && inode->PlainAttrs().wireSecurityEnabled);
+  const bool encrypts = dataSecurityOn_ && (inode->PlainAttrs().wireSecurityEnabled ||
+                                            inode->writes()->needsWireSecurity);
+  WriteSteps steps(inode, wreq, std::span(iov, niov), allpagesFromShm, encrypts);
   const int status =
       Send(this, PolicyFor(wreq->compressortype()), wreq->fid(), *wreq, wresp, {.steps = &steps});
   if (status == EBADE) {

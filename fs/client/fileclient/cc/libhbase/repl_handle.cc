@@ -1,6 +1,5 @@
 #include "fs/client/fileclient/cc/libhbase/repl_handle.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstdlib>
 
@@ -202,15 +201,13 @@ int ReplRun::AddColumnsAndOptions() {
 
 int ReplRun::DescribeNewReplica(bool checksBulkLoad) {
   GetTableSchemaResponse schema;
-  ReadSchema(source_, &schema);  // if this fails, no family is found below
+  const int err = ReadSchema(source_, &schema);
   if (checksBulkLoad && schema.attr().bulkload()) {
     return Fail("Error source table bulkload flag is true", HB_ERROR_BULK_LOAD);
   }
-  for (const auto& wanted : param_.cfmap) {
-    const auto isIt = [&](const ColumnFamilyAttr& family) {
-      return family.schfamily().name() == wanted.first;
-    };
-    if (std::none_of(schema.cfattrlist().begin(), schema.cfattrlist().end(), isIt)) {
+  for (const auto& [family, qualifiers] : param_.cfmap) {
+    int id = 0;
+    if (err || apiCommonGetFamilyId(source_.client, source_.inode, family.c_str(), &id) != 0) {
       return NoSuchFamily();
     }
   }

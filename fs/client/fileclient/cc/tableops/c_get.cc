@@ -15,6 +15,7 @@ constexpr auto ThisFile = TraceFile::TableopsCGet;
 }  // namespace
 
 int VorlCResult::AddCells(int id, const char* bytes, uint32_t length, ParsedRow* prow) {
+  if (length == 0) return 0;  // the server names a family in which the row has nothing
   prow->Clear(bytes);
   if (decoder.Decode(bytes, length, prow) != 0) {
     GTRACE(ApiCommon, ERROR, "Decoder failed");

@@ -217,14 +217,14 @@ TEST(CResult, PointsIntoTheReplyOfAGet) {
   std::string payload = "other" + First + Second;
   GetResponse::Row row;
   row.set_offset(5);
-  for (const std::string& bytes : {First, Second}) {
+  for (const std::string& bytes : {First, ""s, Second}) {
     row.add_values()->set_length(bytes.size());
     row.mutable_values()->rbegin()->set_id(row.values_size());
   }
   const iovec iov = {payload.data(), payload.size()};
   VorlCGet get;
   ASSERT_EQ(0, get.setResult(&iov, row, false, nullptr));
-  EXPECT_EQ("1:q=new@9 1:q=old@5 2:r=x@1 ", CellsOf(*get.result));
+  EXPECT_EQ("1:q=new@9 1:q=old@5 3:r=x@1 ", CellsOf(*get.result));
 
   const VorlColumnFamily& second = *get.result->columnFamilies[1];
   VorlCCell view, copy;

@@ -175,7 +175,7 @@ int DocumentUpdate::Run() {
       busyTablet.Set(sender_.tablet().cid(), sender_.tablet().cinum());
       backoff.Pause();
     } else {
-      return status && held ? RowError(status) : status;
+      return status && held ? RowError(status) : 0;
     }
   }
   GTRACE(ApiCommon, ERROR, "FATAL : Too many retries");

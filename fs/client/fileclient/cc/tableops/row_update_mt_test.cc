@@ -337,8 +337,13 @@ TEST_F(RowOperations, WriteOnlyIfTheirConditionHolds) {
 
   NewTable(true);
   ASSERT_EQ(0, JsonUpdate());
-  EXPECT_EQ(0, ChangeDocument(SmallDocument(), Condition("PrefixFilter('x')"), true));
-  EXPECT_EQ("refused 1", seen_);
+  for (const int unread : {0, EINVAL}) {
+    ForgeInTables<UpdateAndGetResponse>(JsonUpdateAndGetProc, [unread](auto* reply) {
+      reply->mutable_rows(0)->set_updatestatus(unread);
+    });
+    EXPECT_EQ(0, ChangeDocument(SmallDocument(), Condition("PrefixFilter('x')"), true));
+    EXPECT_EQ("refused 1", seen_);
+  }
   EXPECT_EQ(0, ChangeDocument(SmallDocument(), Condition("PrefixFilter('r')"), true));
   EXPECT_EQ("held 0", seen_);
 }

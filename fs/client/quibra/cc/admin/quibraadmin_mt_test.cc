@@ -372,6 +372,19 @@ TEST_F(Admin, AddsUpAPartitionOverThreeTablets) {
   ASSERT_EQ(0, admin_.StatTopicFeed(t_, 9, false, &none));
   EXPECT_FALSE(none.has_maxseq());
 
+  // The range that is asked for a partition's end has the last message in it.
+  const auto asked = [this] {
+    return std::ranges::count(Requests<TopicFeedStatRequest>(Streams, TopicFeedStatProc), KeyAt(20),
+                              &TopicFeedStatRequest::startkey);
+  };
+  const int64_t before = asked();
+  StreamScope stream(&admin_, path_);
+  int64_t end;
+  ForgetCalls();
+  ASSERT_EQ(0, QuibraClient::FindMaxSeq(stream, "t", 1, 1, &end));
+  EXPECT_EQ(std::tuple(29, before + 1, 1),
+            std::tuple(end, asked(), Calls(Streams, TopicFeedStatProc)));
+
   TopicFeedStatResponse all;
   ASSERT_EQ(0, admin_.StatFeedsOnTablet(path_, head.fid(), &all));
   EXPECT_EQ(2, all.feedinfos_size());

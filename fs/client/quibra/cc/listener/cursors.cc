@@ -133,9 +133,9 @@ int FindEndOffset(ListenerImpl* listener, const FeedBuffer& feed, int64_t* offse
   StreamScope stream(listener, feed.sinfo_);
   if (stream.error()) return stream.error();
   int64_t last = -1;
-  if (const int err = QuibraClient::FindMaxSeq(stream, feed.parentTopic_->topicName_,
-                                               feed.feedInfo_->topicFeedID(), feed.topicUniq_,
-                                               /*headOnly=*/true, &last)) {
+  if (const int err =
+          QuibraClient::FindMaxSeq(stream, feed.parentTopic_->topicName_,
+                                   feed.feedInfo_->topicFeedID(), feed.topicUniq_, &last)) {
     return stream.EndsWith(err);
   }
   *offset = last + 1;
