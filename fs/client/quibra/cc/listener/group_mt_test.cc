@@ -119,18 +119,19 @@ class Groups : public ListenerTest {
     member.Refresh();
     ASSERT_TRUE(MetaServer().WaitForDelayed(1));
   }
-  // Holds up a heartbeat until EndDelays(). Its reply then assigns only partition 0 of "t", under
-  // the number `seq`.
-  void HoldUpAHeartbeat(int64_t seq) {
-    const auto forge = [seq, tablet = MetaTablet()](HeartbeatResponse* reply) {
+  // Holds up a heartbeat until EndDelays(). Its reply then assigns only partition 0 of "t", or
+  // nothing, under the number `seq`.
+  void HoldUpAHeartbeat(int64_t seq, bool assignsNothing = false) {
+    const auto forge = [=, tablet = MetaTablet()](HeartbeatResponse* reply) {
       reply->Clear();
       reply->set_status(0);
       SubscriptionResponse* const news = reply->add_perstreamsubscrresp();
       tablet.CopyTo(news->mutable_fid());
       TopicSubscription* const old = news->add_subscriptions();
       old->set_topic("t");
-      old->set_topicuniq(1);
       old->set_assignseqnum(seq);
+      if (assignsNothing) return;
+      old->set_topicuniq(1);
       old->add_feedids(0);
     };
     MetaServer().Inject(
@@ -678,6 +679,33 @@ TEST_F(Groups, AHeartbeatThatWasOvertakenIsDropped) {
   MetaServer().EndDelays();
   EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
   EXPECT_TRUE(a.WasTold("+01+2-012+012"));
+}
+
+TEST_F(Groups, AnAssignmentOfNothingNeedsNoUniq) {
+  Member a("a");
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(a.Has(2));
+  HoldUpAHeartbeat(1);
+  Forge<SubscriptionResponse>(Streams, ListenerSubscriptionProc, [](SubscriptionResponse* reply) {
+    reply->mutable_subscriptions(0)->clear_topicuniq();
+    reply->mutable_subscriptions(0)->clear_feedids();
+    reply->mutable_subscriptions(0)->set_assignseqnum(99);
+  });
+  a.Refresh();
+  ASSERT_TRUE(a.WasTold("+01-01"));
+  MetaServer().EndDelays();
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
+  EXPECT_TRUE(a.WasTold("+01-01")) << "the heartbeat was overtaken";
+
+  // If such an assignment was overtaken, it may be for a former topic of this name.
+  HoldUpAHeartbeat(99, /*assignsNothing=*/true);
+  streams_.DeleteTopic(fid_, "t");
+  streams_.AddTopic(fid_, "t", 3);
+  a.Refresh();
+  ASSERT_TRUE(a.WasTold("+01-01+012"));
+  MetaServer().EndDelays();
+  EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
+  EXPECT_TRUE(a.WasTold("+01-01+012"));
 }
 
 TEST_F(Groups, AHeartbeatsNewsAreForTheirStreamAlone) {

@@ -489,6 +489,34 @@ TEST_F(Fetching, AFailedFetchThatTakesANoticeLeavesNoPartitionDeaf) {
   }
 }
 
+// As if the partition's tablet had got another server, and the former one didn't tell.
+TEST_F(Fetching, APartitionWithoutNoticesIsFetchedNowAndThen) {
+  AddTopic(1);
+  Forge<MessageFetchResponse>(
+      Streams, MessageFetchProc,
+      [](MessageFetchResponse* reply) { reply->clear_inactivetoactivefeeds(); }, INT32_MAX);
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  for (const char* next : {"0", "1"}) {
+    ListenerLock held = HoldWhen(consumer, IsIdle);
+    Append(0, 1);
+    QuickClock::Use().Skip(30 * 60'000);
+    Inside(consumer)->AtLocked(0, [] {});  // so that the timers look at the clock again
+    held.unlock();
+    ASSERT_EQ(next, consumer.Next());
+  }
+}
+
+// Until the server has answered a notification fetch, it calls the consumer new in each reply.
+TEST_F(Fetching, DoesNotSpinWhileANotificationFetchIsHeldUp) {
+  AddTopic(3);
+  Inject(Streams, MessageFetchProc, {.delayMillis = Fault::Long});
+  TestConsumer consumer;
+  ASSERT_EQ(0, consumer.Assign(topic_, {0, 1, 2}));
+  EXPECT_FALSE(consumer.Poll(4000));
+  EXPECT_LE(Calls(Streams, MessageFetchProc), 5);
+}
+
 // Replies come on several connections, so one may overtake another.
 TEST_F(Fetching, BelievesNoNoticeThatItsOppositeHasOvertaken) {
   AddTopic(1);

@@ -37,8 +37,10 @@ class QuickClock : public Clock {
     return now;
   }
   uint64_t SteadyMillis() override {
-    return std::chrono::steady_clock::now().time_since_epoch() / Real(1);
+    return std::chrono::steady_clock::now().time_since_epoch() / Real(1) + skipped_;
   }
+  // Puts the steady time forward. Threads that wait already don't notice it.
+  void Skip(uint64_t millis) { skipped_ += millis; }
   bool WaitFor(std::unique_lock<std::mutex>& lock, std::condition_variable& wake, uint64_t millis,
                const std::function<bool()>& done) override {
     return wake.wait_for(lock, Real(std::min<uint64_t>(millis, UINT32_MAX)), done);
@@ -49,6 +51,8 @@ class QuickClock : public Clock {
   static std::chrono::microseconds Real(uint64_t millis) {
     return std::chrono::microseconds(millis * 1000 / Factor);
   }
+
+  std::atomic<uint64_t> skipped_ = 0;
 };
 
 class TestPartition {

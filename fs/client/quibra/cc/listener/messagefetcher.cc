@@ -20,6 +20,9 @@ constexpr int MaxRestMillis = FetchScheduler::MaxRestMillis;
 // Up to this number, replies without rows are usual: they bring notices, or are the first for a
 // partition.
 constexpr int FreeFruitlessReplies = 4;
+// At least this often, inactive partitions are fetched although no notice has come. Their tablets
+// may have got another server, and the former one may not tell.
+constexpr uint64_t LongestSilenceMillis = 30 * 60'000;
 
 // How many bytes the partition's next reply will probably have. A new partition counts for a whole
 // request, until its first reply tells more.
@@ -41,6 +44,7 @@ MessageFetcher::MessageFetcher(ListenerImpl* listener, ServerBindings bindings,
     mainWI_.reset();
     notificationThreadInError_ = true;  // for good: the helpers ask again and again
   }
+  AskAgainLocked(LongestSilenceMillis);
 }
 
 MessageFetcher::~MessageFetcher() = default;
@@ -269,7 +273,7 @@ void MessageFetcher::AskAgainLocked(uint64_t afterMillis) {
     listener_->AtLocked(due, [this, due] {
       if (due != askAgainAt_) return;
       askAgainAt_ = UINT64_MAX;
-      AskAgainLocked(2 * askAgainMillis_);
+      AskAgainLocked(std::min(2 * askAgainMillis_, LongestSilenceMillis));
       MoveAllInactiveFeedsToActiveLocked();
       scheduler_.ScheduleLocked();
     });
@@ -290,7 +294,8 @@ void MessageFetcher::ApplyNoticesLocked(const FetcherWorkItem& wi) {
     return;
   }
   const bool trusted = !notificationThreadInError_ && wi.populatedAtSeq_ >= trustedFromSeq_;
-  if (wi.resp_.isnewlistener()) MoveAllInactiveFeedsToActiveLocked();
+  // Helpers may be told this in each reply, until the server has answered a notification fetch.
+  if (wi.resp_.isnewlistener() && !wi.helper_) MoveAllInactiveFeedsToActiveLocked();
 
   for (const MessageFetchResponse::FeedInfo& notice : wi.resp_.activetoinactivefeeds()) {
     scheduler_.ForFeedsLocked(notice.tablefid(), notice.topicname(), [&](FeedBuffer* feed) {

@@ -239,8 +239,11 @@ int Subscriptions::UpdateTopics(const SubscriptionTurn& turn, const StreamRef& s
       if (update.askedAfter && *update.askedAfter != numUpdates) continue;
       ++numUpdates;
     }
-    // The keys of messages contain the topic's uniq, so a record without one is of no use.
-    const int err = update.err ? update.err : update.topicUniq ? 0 : EIO;
+    // The keys of messages contain the topic's uniq, so a record without one is of no use. But a
+    // group's server may leave it out when it assigns nothing.
+    const bool assignsNothing =
+        update.topic->type_ == LG_TOPIC_SUBSCRIPTION && update.feedArr.empty();
+    const int err = update.err ? update.err : update.topicUniq || assignsNothing ? 0 : EIO;
     update.applied = err == 0 || GivesUp(err);
     if (err == 0) {
       Plan(sinfo, &changes.emplace_back(Change{&update}));
@@ -369,7 +372,7 @@ void Subscriptions::Apply(const SubscriptionTurn& turn, const StreamRef& sinfo,
     assigned.push_back(feed->feedInfo_);
   }
   topic.tableFid_ = sinfo->fid_;
-  topic.topicUniq_ = update.topicUniq;
+  if (update.topicUniq) topic.topicUniq_ = update.topicUniq;  // else it assigns nothing
   topic.updateSeqNum_ = update.updateSeqNum;
   topic.isOnUnknownList_ = topic.wasMissing_ = false;
   topic.places_.clear();

@@ -19,9 +19,12 @@ namespace {
 constexpr auto ThisFile = TraceFile::Subscrworkqueue;
 
 // Whether `update` is older than the assignment with this `seq`. An error has no number, so it is
-// never older. Nor is it if the topic was made anew, for then the numbers may begin at 1 again.
+// never older. Nor is it if the topic was made anew, for then the numbers may begin at 1 again. An
+// assignment without a uniq may be for a former topic, so it counts as older: if it isn't, the
+// server repeats it.
 bool IsBehind(const TopicUpdate& update, uint32_t topicUniq, int64_t seq) {
-  return update.err == 0 && update.topicUniq == topicUniq && update.updateSeqNum < seq;
+  const bool isOlder = update.topicUniq == topicUniq && update.updateSeqNum < seq;
+  return update.err == 0 && (isOlder || !update.topicUniq);
 }
 
 TopicUpdate UpdateOf(const TopicRef& topic, const TopicSubscription& assignment) {
