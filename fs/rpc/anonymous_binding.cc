@@ -65,7 +65,8 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
 RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, const RpcHeader& hdr,
                                                   bool opensSession, uint32_t peerIp) {
   Connection* conn = nullptr;
-  if (opensSession) {
+  const RpcBinding* const server = opensSession ? nullptr : FindServer(ticket, hdr, peerIp);
+  if (opensSession || server) {
     conn = CreateAnon(peerIp);
     // The addresses in the header aren't taken. Only the one where the peer is seen counts, and
     // none may lead a look-up to the peer's session.
@@ -74,6 +75,7 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
       conn->binding_->flags_ = hdr.flags() & 0xff;
       conn->binding_->peerId_ = hdr.myid();
     }
+    if (server) conn->binding_->session()->Join(server->session_, server->session_.isRenewer());
   } else if (RpcBinding* binding = FindSession(hdr.sessionkey(), ticket.uid())) {
     conn = IdleConnection(binding, peerIp);
     std::lock_guard<std::mutex> hold(wkBindingMtx);
@@ -95,6 +97,23 @@ RpcBinding* RpcBindingInstance::FindSession(const Key& key, std::optional<uint32
     if (peer && peer->uid() == uid.value_or(peer->uid()) && session.Knows(key) &&
         (!server || isServer(*conn))) {
       return conn->binding_;
+    }
+  }
+  return nullptr;
+}
+
+const RpcBinding* RpcBindingInstance::FindServer(const PeerTicket& ticket, const RpcHeader& hdr,
+                                                 uint32_t ip) {
+  const bool isTrusted = ticket.allowImpersonation() && !ticket.impersonationScoped();
+  // If a peer has logged in with this key, only its own connections may join that session.
+  if (!isTrusted || FindSession(hdr.sessionkey(), {})) return nullptr;
+  for (Connection* conn = nullptr; (conn = RpcServer::Get()->NextConnection(conn));) {
+    const RpcBinding& binding = *conn->binding_;
+    const Session& session = binding.session_;
+    if (binding.isNamed() && binding.port_ == hdr.port() && binding.HasIp(ip) &&
+        session.Knows(hdr.sessionkey()) && !session.peer() &&
+        ClusterOf(binding).name == RpcServer::Get()->clusterName()) {
+      return &binding;
     }
   }
   return nullptr;

@@ -64,9 +64,11 @@ struct RpcBinding::Challenge {
     RpcBinding* binding = challenge->call.callBinding;
     // The answer counts only if the challenge's connection is still open. If it has been closed,
     // the server is asked on another one.
-    if (binding->challenged_ && binding->challenged_->myConnId() == challenge->connId) {
-      binding->Authenticated(challenge.get(), err);
-    }
+    Connection* const conn = binding->challenged_;
+    if (!conn || conn->myConnId() != challenge->connId) return;
+    binding->Authenticated(challenge.get(), err);
+    // Reads on, see Incoming::MessageArrived.
+    if (conn->myConnId() == challenge->connId) conn->incoming()->DropData();
   }
 };
 
@@ -147,6 +149,8 @@ int RpcBinding::TakeNewestTicket() {
 // answer.
 void RpcBinding::Authenticate(Connection* conn) {
   BeginEpoch();
+  const bool isTwin = borrowers_ > 0;
+  isApart_ = isTwin || RpcBindingInstance::Get().IsSecondTo(*this);
   connectState_ = Authenticating;
   challenged_ = conn;
   auto* challenge = new (std::nothrow) Challenge;

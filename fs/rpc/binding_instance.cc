@@ -50,8 +50,7 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   const LogAfterwards afterwards;
   std::lock_guard<std::mutex> hold(wkBindingMtx);
   RpcBinding* binding = LookupWKBindingLocked(ips, port, cluster, options, secure);
-  const bool isNew = !binding;
-  if (isNew) {
+  if (!binding) {
     binding = AllocRpcBindingLocked();
     binding->port_ = port;
     binding->listenPort_ = options.listenPort;
@@ -66,12 +65,7 @@ RpcBinding* RpcBindingInstance::GetBindingTo(int count, const uint32_t* ip, uint
   // If the binding has as many addresses as the list, the list is taken to have no new ones.
   if (binding->numIps_ < ips.size()) {
     for (uint32_t one : ips) {
-      if (LookupWKBindingLocked({one}, port, cluster, options, secure)) continue;
-      // There may be a binding to this server under another cluster's name. Only one of the two may
-      // tell where this process listens, and that is the older one.
-      const RpcBinding* other = LookupWKBindingLocked({one}, port, "", options, secure);
-      if (other && (isNew || !other->isApart_)) binding->isApart_ = true;
-      AddIpLocked(binding, one);
+      if (!LookupWKBindingLocked({one}, port, cluster, options, secure)) AddIpLocked(binding, one);
     }
   }
   return binding;
@@ -88,12 +82,38 @@ RpcBinding::Cluster RpcBindingInstance::ClusterOfLocked(const RpcBinding& bindin
   return cluster;
 }
 
+bool RpcBindingInstance::IsSecondTo(const RpcBinding& binding) {
+  const RpcBinding::Options options = {.flags = binding.flags_,
+                                       .peerId = binding.peerId_,
+                                       .listenPort = binding.listenPort_,
+                                       .natIp = binding.natIp_};
+  const auto isFirst = [](const RpcBinding& other) {
+    const std::string& cluster = other.cluster_.name;  // ClusterOf would need memory for a copy
+    const RpcBinding::ConnectState state = other.connectState_;
+    const bool logsIn = state == RpcBinding::Authenticating || state == RpcBinding::Connected;
+    return cluster.empty() || cluster == RpcServer::Get()->clusterName() ||
+           (logsIn && !other.isApart_);
+  };
+  std::lock_guard<std::mutex> hold(wkBindingMtx);
+  for (int i = 0; i < binding.numIps_; ++i) {
+    const uint32_t ip = binding.peer_[i]->ip_;
+    Chain& chain = ChainOf(ip, binding.port_);
+    for (Connection* conn = chain.Front(); conn; conn = chain.Next(conn)) {
+      const RpcBinding& other = *conn->binding_;
+      if (conn->ip_ == ip && other.port_ == binding.port_ && &other != &binding && other.secure_ &&
+          IsSame(other, options) && isFirst(other)) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
 RpcBinding* RpcBindingInstance::TwinOf(RpcBinding* binding) {
   std::lock_guard<std::mutex> hold(wkBindingMtx);
   RpcBinding*& twin = binding->twin_;
   if (!twin) {
     twin = AllocRpcBindingLocked();
-    twin->isApart_ = true;
     twin->port_ = binding->port_;
     twin->natIp_ = binding->natIp_;
     twin->secure_ = true;

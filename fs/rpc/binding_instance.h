@@ -42,9 +42,9 @@ class RpcBindingInstance {
   Connection* FindExistingOrCreateAnon(const RpcHeader& hdr, uint32_t peerIp);
 
   // The same on a secure cluster, where the peer has shown `ticket`. If the peer opens a session,
-  // its connection gets a new binding. Otherwise the connection joins the binding of the peer's
-  // earlier ones, which is found by the session key in the header. Null if there is no such
-  // binding, or if it is full.
+  // or FindServer finds it, its connection gets a new binding. Otherwise the connection joins the
+  // binding of the peer's earlier ones, which is found by the session key in the header. Null if
+  // there is no such binding, or if it is full.
   Connection* Admit(const PeerTicket& ticket, const RpcHeader& hdr, bool opensSession,
                     uint32_t peerIp);
 
@@ -55,6 +55,11 @@ class RpcBindingInstance {
   // none.
   static RpcBinding* FindSession(const Key& key, std::optional<uint32_t> uid,
                                  const RpcBinding* server = nullptr);
+
+  // Whether there is another binding to the same server, under another cluster's name, that tells
+  // the server where this process listens. Only one may do so: the binding of this process's own
+  // cluster, or else the one that has logged in first.
+  bool IsSecondTo(const RpcBinding& binding);
 
   // The second binding to the same server, which shows the ticket of type RadaKey (see
   // RpcBinding::BorrowForRadaKey). The first call makes it; each call gives it the addresses that
@@ -91,6 +96,11 @@ class RpcBindingInstance {
   void AddIpLocked(RpcBinding* binding, uint32_t ip);
   static Connection* AddConnectionLocked(RpcBinding* binding, uint32_t ip);
 
+  // If this process and a server connect to each other at the same time, this process may be the
+  // first to log in. Then the server's own connection shows the session key of that login. This
+  // finds the binding to the server, or null. Other users of the server's host may know the key,
+  // too (see FindSession), so the ticket has to allow its owner to act for everybody.
+  const RpcBinding* FindServer(const PeerTicket& ticket, const RpcHeader& hdr, uint32_t ip);
   Connection* CreateAnon(uint32_t peerIp);
   static Connection* IdleConnection(RpcBinding* binding, uint32_t ip);
   Connection* PlaceFor(RpcBinding* binding, uint32_t ip);

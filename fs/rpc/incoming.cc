@@ -505,7 +505,13 @@ void Incoming::ExpectMessage(const FramePrefix& prefix, IncomingMessage* message
 void Incoming::MessageArrived() {
   if (!MessageIsSound()) return Close(EFAULT);
   if (request_) return RequestArrived();
-  if (bulkLen_ == 0) return EndCall(0);
+  if (bulkLen_ == 0) {
+    // The frames behind the answer to a challenge may need the session key that came with it. They
+    // stay unread until Challenge::Finish has started the session. It reads on only where it has
+    // asked, but the server may answer on another connection of the binding.
+    if (call_->isAuthRequest_ && call_->conn == conn_) Expect(Piece::Untaken, 0);
+    return EndCall(0);
+  }
   IovCursor place;
   const int err = call_->reply.PlaceData(bulkLen_, &place);
   Expect(err ? Piece::Unwanted : Piece::Bulk, bulkLen_, place);

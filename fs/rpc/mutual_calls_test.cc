@@ -139,6 +139,8 @@ class Service {
     return called;
   }
   int EndOfCall() { return call_.get(); }
+  int port() const { return binding_->port_; }
+  void MakeKeyDue() { binding_->session()->MakeKeyDue(); }
 
   static Frame ReplyTo(Frame called, int status) {
     called.header.set_request(false);
@@ -172,6 +174,48 @@ class Service {
   static void LogInAgain() { LogIn(processTicket_); }
 
   static constexpr int ownId_ = 1, calledId_ = 2;
+  static inline const TicketAndKey processTicket_ = MakeTicket();
+
+  static Frame AnswerToChallenge(const Frame& called, const std::string& key) {
+    AuthenticationReq challenge;
+    EXPECT_TRUE(challenge.ParseFromString(called.message));
+    AuthenticationResp session;
+    session.set_status(0);
+    session.set_challengeresponse(challenge.challenge() + 1);
+    session.mutable_sessionkey()->set_key(key);
+    session.set_exchangeresponse(false);
+    Frame answer = ReplyTo(called, 0);
+    answer.message = session.SerializeAsString();
+    return answer;
+  }
+
+  // Listens, and answers the process's challenge. Writes `behind` together with that answer.
+  void BeCalled(const std::string& key, uint32_t ip, const char* cluster,
+                const Frame* behind = nullptr) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address = AddressOf(0, ip);
+    socklen_t size = sizeof address;
+    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(listen(listener, 1), 0);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    RpcBinding::GetBindingTo(1, &ip, ntohs(address.sin_port), Cluster);
+    binding_ = RpcBinding::GetBindingTo(1, &ip, ntohs(address.sin_port), cluster);
+    auto first = std::async(std::launch::async, [this] {
+      return RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, nullptr);
+    });
+    called_.emplace(accept(listener, nullptr, nullptr), [this](const std::string& ticket) {
+      return ticket.empty() ? keys_ : std::vector{processTicket_.userkey().key()};
+    });
+    close(listener);
+    Frame frame;
+    EXPECT_TRUE(called_->ReadHead(&frame));
+    called_->WriteBytes(
+        called_->Encode(AnswerToChallenge(frame, key)) + (behind ? called_->Encode(*behind) : ""),
+        false);
+    EXPECT_TRUE(called_->ReadHead(&frame));
+    called_->Write(ReplyTo(frame, 0));
+    EXPECT_EQ(first.get(), 0);
+  }
 
  private:
   static sockaddr_in AddressOf(int port, uint32_t ip = Localhost) {
@@ -182,39 +226,6 @@ class Service {
     return address;
   }
 
-  // Listens, and answers the process's challenge.
-  void BeCalled(const std::string& key, uint32_t ip, const char* cluster) {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = AddressOf(0, ip);
-    socklen_t size = sizeof address;
-    EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-    EXPECT_EQ(listen(listener, 1), 0);
-    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-    binding_ = RpcBinding::GetBindingTo(1, &ip, ntohs(address.sin_port), cluster);
-    auto first = std::async(std::launch::async, [this] {
-      return RpcThr::SendRequest(binding_, TestProgramId, 1, nullptr, nullptr);
-    });
-    called_.emplace(accept(listener, nullptr, nullptr), [this](const std::string& ticket) {
-      return ticket.empty() ? keys_ : std::vector{processTicket_.userkey().key()};
-    });
-    close(listener);
-    Frame frame;
-    AuthenticationReq challenge;
-    EXPECT_TRUE(called_->ReadHead(&frame) && challenge.ParseFromString(frame.message));
-    AuthenticationResp session;
-    session.set_status(0);
-    session.set_challengeresponse(challenge.challenge() + 1);
-    session.mutable_sessionkey()->set_key(key);
-    session.set_exchangeresponse(false);
-    Frame answer = ReplyTo(frame, 0);
-    answer.message = session.SerializeAsString();
-    called_->Write(answer);
-    EXPECT_TRUE(called_->ReadHead(&frame));
-    called_->Write(ReplyTo(frame, 0));
-    EXPECT_EQ(first.get(), 0);
-  }
-
-  static inline const TicketAndKey processTicket_ = MakeTicket();
   const TicketAndKey ticket_ = MakeTicket();
   std::vector<std::string> keys_;
   std::string ownKey_;
@@ -316,6 +327,112 @@ TEST(MutualCalls, OneSessionChangesItsKeyForBothConnections) {
   EXPECT_EQ(reply.key, third);
 }
 
+// The process calls the service back, and logs in there at the same time.
+TEST(MutualCalls, AnAnswerMayComeRightBehindTheSessionKey) {
+  Service service;
+  service.own().Write(service.Request(TestProgramId, CallBack, Service::ownId_));
+  Frame call, reply;
+  ASSERT_TRUE(service.own().ReadHead(&call));
+  const Frame answer = Service::ReplyTo(call, 7);
+  service.BeCalled(service.ownKey(), Localhost, Cluster, &answer);
+  ASSERT_FALSE(testing::Test::HasFailure());
+  GetattrResponse response;
+  ASSERT_TRUE(service.own().ReadReply(&reply) && response.ParseFromString(reply.message));
+  EXPECT_EQ(response.status(), 7);
+}
+
+TEST(MutualCalls, AServerMayAnswerTheChallengeOnItsOtherConnection) {
+  const Service startsTheProcess;
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  ASSERT_EQ(listen(listener, 2), 0);
+  sockaddr_in address;
+  socklen_t size = sizeof address;
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+  const uint32_t ips[] = {Localhost, Localhost + 1};
+  RpcBinding* const binding = RpcBinding::GetBindingTo(2, ips, ntohs(address.sin_port), Cluster);
+  auto calls = std::async(std::launch::async, [binding] {
+    int err = 0;
+    for (int i = 0; i < 4 && !err; ++i) {
+      err = RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, nullptr);
+    }
+    return err;
+  });
+  const auto find = [](const std::string& ticket) {
+    return std::vector{ticket.empty() ? OtherKey : Service::processTicket_.userkey().key()};
+  };
+  Wire one(accept(listener, nullptr, nullptr), find), two(accept(listener, nullptr, nullptr), find);
+  const auto serve = [](Wire* wire, Wire* other) {
+    for (Frame called; wire->ReadHead(&called);) {
+      if (called.header.program_proc() >> 16 == SecureServerProgramId) {
+        other->Write(Service::AnswerToChallenge(called, OtherKey));
+      } else {
+        called.key = OtherKey;
+        wire->Write(Service::ReplyTo(called, 0));
+      }
+    }
+  };
+  std::thread first(serve, &one, &two), second(serve, &two, &one);
+  EXPECT_EQ(calls.get(), 0);
+  one.ShutDown();
+  two.ShutDown();
+  first.join();
+  second.join();
+  close(listener);
+}
+
+// The process has logged in before the service's own connection came up. So that connection shows
+// the session key of that login. Others may know the key, too.
+TEST(MutualCalls, TheServicesOwnConnectionMayComeSecond) {
+  Ticket scoped;
+  scoped.mutable_usercreds()->set_uid(4000);
+  scoped.set_canuserimpersonate(true);
+  scoped.add_impersonateduids(4001);
+  const TicketAndKey trusted = MakeTicket(0, ClusterKeyBytes, getuid());
+  const struct {
+    const char* what;
+    TicketAndKey ticket;
+    bool taken;
+    uint32_t listensAt = Localhost;
+    const char* cluster = Cluster;
+    int port = 0;  // added to its own
+  } kCases[] = {
+      {"the process's user", trusted, true},
+      {"another user", MakeTicket(), false},
+      {"a user who may act for some others", standin::MakeTicket(scoped, ClusterKeyBytes), false},
+      {"from another address", trusted, false, Localhost + 1},
+      {"a server of another cluster", trusted, false, Localhost, Another},
+      {"another server, which has given the same key", trusted, false, Localhost, Cluster, 1},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Service service(/*hasOneSession=*/false, c.listensAt, 0, c.cluster);
+    const Frame called = service.StartCall();
+    service.Connect();
+    Frame first = service.Request(TestProgramId, Answer, 3), reply;
+    first.ticket = c.ticket.encryptedticket();
+    first.key = c.ticket.userkey().key();
+    first.header.mutable_sessionkey()->set_key(OtherKey);
+    first.header.set_port(service.port() + c.port);
+    const Frame answer = Service::ReplyTo(called, 1);
+    service.own().WriteBytes(service.own().Encode(first) + service.own().Encode(answer), false);
+    EXPECT_EQ(service.own().ReadReply(&reply), c.taken);
+    service.called().Write(Service::ReplyTo(called, 2));
+    EXPECT_EQ(service.EndOfCall(), c.taken ? 1 : 2);
+    if (!c.taken) continue;
+
+    Frame call = service.Request(TestProgramId, CallBack, 3);
+    call.key = OtherKey;
+    service.own().Write(call);
+    ASSERT_TRUE(service.own().ReadHead(&call));
+    service.called().Write(Service::ReplyTo(call, 7));
+    GetattrResponse response;
+    ASSERT_TRUE(service.own().ReadReply(&reply) && response.ParseFromString(reply.message));
+    EXPECT_EQ(response.status(), 7);
+    service.called().Write(Service::ReplyTo(service.StartCall(), 5));
+    EXPECT_EQ(service.EndOfCall(), 5) << "calls go where a look-up has found the service";
+  }
+}
+
 // The service logs in only on its own connection.
 TEST(MutualCalls, OneSessionKnowsItsPeerOnBothConnections) {
   for (const bool hasOneSession : {true, false}) {
@@ -375,6 +492,21 @@ TEST(MutualCalls, AServerFromElsewhereSharesTheKeyButNotTheLogin) {
     service.own().Write(Service::ReplyTo(call, 7));
     ASSERT_TRUE(service.own().ReadReply(&reply) && response.ParseFromString(reply.message));
     EXPECT_EQ(response.status(), 7);
+
+    service.MakeKeyDue();
+    call = service.StartCall();
+    EXPECT_FALSE(call.header.has_nextsessionkey()) << "this would be the peer's next key";
+    EXPECT_EQ(call.header.has_port(), c.cluster == Cluster)
+        << "only its own cluster's binding does";
+    reply = Service::ReplyTo(call, 1);
+    reply.header.mutable_nextsessionkey()->set_key(OtherKey);
+    reply.header.set_keynum(0);
+    service.called().Write(reply);
+    EXPECT_EQ(service.EndOfCall(), 1);
+    service.own().Write(service.Request(TestProgramId, Answer, Service::ownId_));
+    ASSERT_TRUE(service.own().ReadReply(&reply));
+    EXPECT_EQ(reply.key, service.ownKey()) << "the peer knows no other";
+    EXPECT_TRUE(reply.header.has_nextsessionkey());
   }
 }
 

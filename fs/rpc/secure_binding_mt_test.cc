@@ -212,17 +212,29 @@ TEST_F(SecureBindingTest, OneSessionForAllConnections) {
 
 // A server would take both for one peer, and answer on the connections of either.
 TEST_F(SecureBindingTest, TwoNamesOfAClusterMeanTwoSessions) {
-  EXPECT_EQ(Call(Bind(2)), 0);
   ParseClusterOptions("alias", "secure=true");
   SetUser(1000, "alias");
-  RpcBinding* alias = Bind(2, "alias");
-  std::set<int> connections;
-  for (int i = 0; i < 4; ++i) {
-    EXPECT_EQ(Call(alias), 0);
-    EXPECT_FALSE(wasToldPort_);
-    connections.insert(node_.Log().back().connection);
-  }
-  EXPECT_EQ(connections.size(), 1u) << "the server couldn't tell whose another one is";
+  // Another cluster's location service may name these addresses before they are used.
+  RpcBinding* const alias = Bind(2, "alias");
+  RpcBinding* const binding = Bind(2);
+  const auto countConnections = [this](RpcBinding* to, bool tellsPort) {
+    std::set<int> connections;
+    for (int i = 0; i < 20; ++i) {
+      EXPECT_EQ(Call(to), 0);
+      EXPECT_EQ(wasToldPort_, tellsPort);
+      connections.insert(node_.Log().back().connection);
+    }
+    return connections.size();
+  };
+  EXPECT_EQ(countConnections(binding, true), 2u);
+  EXPECT_EQ(countConnections(alias, false), 1u) << "the server couldn't tell whose another one is";
+  RpcThr::CloseBinding(binding);
+  RpcThr::CloseBinding(alias);
+  EXPECT_EQ(countConnections(alias, true), 2u) << "now it is the first";
+  EXPECT_EQ(countConnections(binding, false), 1u);
+  RpcBinding* const atAnotherPort =
+      RpcBinding::GetBindingTo(2, Ips, node_.port(), "secure", {.listenPort = 1});
+  EXPECT_EQ(countConnections(atAnotherPort, true), 2u) << "another peer, for the server";
 }
 
 TEST_F(SecureBindingTest, TheSecondNameMayLearnAnAddressFirst) {

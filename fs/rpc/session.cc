@@ -58,7 +58,8 @@ FrameSeal Session::Introduce(RpcHeader* hdr) const {
 }
 
 FrameSeal Session::Seal(RpcHeader* hdr) {
-  if (keys_->renewer && isKeyOld()) {
+  // Others than the peer may know the present key. They don't learn the next one.
+  if (knowsPeer_ && keys_->renewer && isKeyOld()) {
     if (!keys_->next) {
       Key key;
       Security::GenerateRandomKey(&key);
@@ -107,7 +108,7 @@ void Session::Start(const Key& key, bool renewer) {
 void Session::Join(const Session& other, bool renewer, bool isSamePeer) {
   Begin();
   ShareKeys(other.keys_, isSamePeer);
-  keys_->renewer = renewer;
+  if (isSamePeer) keys_->renewer = renewer;
 }
 
 void Session::TakeProposal(const RpcHeader& hdr) {
@@ -115,7 +116,7 @@ void Session::TakeProposal(const RpcHeader& hdr) {
   if (!keys_->session || !hdr.has_keynum() || !Cipher::IsUsable(key) || hdr.keynum() < keys_->num) {
     return;
   }
-  if (hasPeerExpired()) return;
+  if (!knowsPeer_ || hasPeerExpired()) return;
   if (keys_->next && !IsSmaller(key, *keys_->next.key)) return;
   keys_->next = Secret(key);
   ChangeSessionKey();
