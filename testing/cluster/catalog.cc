@@ -113,6 +113,7 @@ void Catalog::PlaceLocked(const std::vector<int>& servers, Container* container)
   }
   for (const int server : container->servers) (void)servers_.at(server);
   container->master = container->servers.at(0);
+  container->hidesMaster = false;
   ElectMasterLocked(container);
 }
 
@@ -120,7 +121,9 @@ void Catalog::ElectMasterLocked(Container* container) const {
   const auto isAlive = [this](int server) { return servers_[server].seen == Seen::Alive; };
   if (isAlive(container->master)) return;
   const auto next = std::find_if(container->servers.begin(), container->servers.end(), isAlive);
-  if (next != container->servers.end()) container->master = *next;
+  if (next == container->servers.end()) return;
+  container->master = *next;
+  container->hidesMaster = true;
 }
 
 int Catalog::OriginLocked(int cid) const {
@@ -156,7 +159,8 @@ int Catalog::Locate(int cid, rada::ContainerInfo* info) const {
   }
   if (info->aservers_size() == 0) return ESRCH;
   const Member& master = servers_[container.master];
-  if (master.seen != Seen::Dead) *info->mutable_mserver() = master.record;
+  const bool isKnown = !std::exchange(container.hidesMaster, false);
+  if (isKnown && master.seen != Seen::Dead) *info->mutable_mserver() = master.record;
   return 0;
 }
 

@@ -90,7 +90,7 @@ class Catalog {
   // Returns the new server's number.
   int AddServer(const std::vector<std::string>& addresses, int port);
   // If a container's master isn't alive any more, another of the container's servers becomes
-  // master.
+  // master. The next description of the container doesn't name it yet.
   void SetSeen(int server, Seen seen);
   // Whether a server at this address is alive.
   bool IsAlive(uint32_t ip, int port) const;
@@ -134,6 +134,7 @@ class Catalog {
     int volume;
     std::vector<int> servers;
     int master;
+    mutable bool hidesMaster = false;  // until it was asked for once
   };
   struct SnapshotContainer {
     int cid;  // the container that this one is a copy of

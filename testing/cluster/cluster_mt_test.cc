@@ -74,20 +74,21 @@ TEST(Cluster, FailsOver) {
 
   cluster.KillServer(2);
   EXPECT_THROW(PlainClient(cluster.server(2).port()), std::system_error);
-  EXPECT_EQ(ReportFailure(cluster, cid, 2), "0* 1");
+  EXPECT_EQ(ReportFailure(cluster, cid, 2), "0 1");
   EXPECT_EQ(LookUp(cluster, cid), "0* 1");
 
   cluster.KillServer(0, Seen::Alive);
   EXPECT_EQ(ReportFailure(cluster, cid, 0), "status 11");
   cluster.KillServer(0, Seen::Unreachable);
-  EXPECT_EQ(ReportFailure(cluster, cid, 0), "1* 0?");
+  EXPECT_EQ(ReportFailure(cluster, cid, 0), "1 0?");
+  EXPECT_EQ(LookUp(cluster, cid), "1* 0?");
   cluster.KillServer(0);
   cluster.KillServer(1);
   EXPECT_EQ(ReportFailure(cluster, cid, 1), "status 3");
   EXPECT_EQ(LookUp(cluster, cid), "status 3");
 
   cluster.ReviveServer(2);
-  EXPECT_EQ(LookUp(cluster, cid), "2*");
+  EXPECT_EQ(LookUp(cluster, cid), "2");
   cluster.ReviveServer(1);
   EXPECT_EQ(LookUp(cluster, cid), "2* 1");
 }

@@ -20,9 +20,12 @@ int Visit::Enter(const TableServer& server, const FidMsg& tablet, Purpose purpos
   tablet_ = tables_->FindTablet(tablet);
   if (!tablet_) return ESTALE;
   lock_ = std::unique_lock<std::mutex>(tablet_->mtx);
-  if (tablet_->isGone) return ESTALE;
+  if (tablet_->isGone) {
+    tablet_->hasRefused |= purpose == Rows;
+    return ESTALE;
+  }
   now_ = tables_->Now();
-  return purpose == Rows && schema().attr.bulkload() ? EOPNOTSUPP : 0;
+  return purpose != Import && schema().attr.bulkload() ? EOPNOTSUPP : 0;
 }
 
 // Releases the table's lock before it waits for a busy tablet: other calls need the table's lock.

@@ -64,7 +64,7 @@ struct TableServer {
 // what the call sees and what it does. All procedures on rows use a Visit.
 class Visit {
  public:
-  enum Purpose { Rows, Import };  // only Import may enter a table that is being loaded
+  enum Purpose { Rows, Bucket, Import };  // only Import may enter a table that is being loaded
 
   explicit Visit(Tables* tables) : tables_(tables) {}
   ~Visit();
@@ -120,8 +120,8 @@ class Visit {
 // encrypted, and returns the reply's status.
 int Scan(const TableServer& server, const ScanRequest& request, const CredentialsMsg& creds,
          ScanResponse* reply, std::string* payload);
-// Whether rows of this tablet must be encrypted. Call this before you read the rows: once the
-// tablet has moved, the answer is false.
+// Whether rows of this tablet must be encrypted. Call this before you read the rows: once the table
+// is removed, the answer is false.
 bool IsWireSecure(const Tables& tables, const FidMsg& tablet);
 // Encrypts the payload with a new key, which it puts into `key`. Returns the payload's new length.
 uint32_t SealPayload(Key* key, std::string* payload);

@@ -50,11 +50,11 @@ void Merge(const FileTree& files, const Offer& offer, Visit* visit) {
   if (visit->Apply(spill.rows()) != 0) throw SpillBreach("a put of these rows would be refused");
 }
 
-// Returns the answer for one file. `visit` is null if the tablet is gone.
+// Returns the answer for one file. `visit` is null if the tablet is gone and the file was imported
+// before.
 ImportAnswer Import(const TableServer& server, const Offer& offer, Visit* visit) {
   Tables* const tables = server.tables;
   if (WasImported(tables, offer.file)) return {0};
-  if (!visit) return {ESTALE};
   const Tablet& tablet = visit->tablet();
   if (const auto scripted = TakeScripted(tablet.table.get())) return *scripted;
   if (!tablet.Holds(offer.startKey)) return {ERANGE};
@@ -79,9 +79,9 @@ int ImportSegments(const TableServer& server, const ImportSegmentRequest& reques
   if (refusal != 0 && refusal != ESTALE) return refusal;
   for (const ImportSegment& segment : request.segments()) {
     const SpillMapEntry& entry = segment.smentry();
-    if (!refusal && !visit.schema().attr.bulkload() && !WasImported(server.tables, entry.fid())) {
+    if (!WasImported(server.tables, entry.fid()) && (refusal || !visit.schema().attr.bulkload())) {
       reply->clear_segments();
-      return EOPNOTSUPP;
+      return refusal ? refusal : EOPNOTSUPP;
     }
     const Offer offer = {entry.fid(), segment.startkey(), segment.endkey(), &entry};
     const ImportAnswer answer = Import(server, offer, refusal ? nullptr : &visit);
@@ -96,7 +96,7 @@ int ImportBucket(const TableServer& server, const ImportBucketRequest& request,
                  ImportBucketResponse* reply, Call&) {
   Visit visit(server.tables);
   // A table that is being loaded in full refuses a bucket, as it refuses a put.
-  const int refusal = visit.Enter(server, request.tablet());
+  const int refusal = visit.Enter(server, request.tablet(), Visit::Bucket);
   if (refusal) return WasImported(server.tables, request.bucketfid()) ? 0 : refusal;
   const ImportAnswer answer =
       Import(server, {request.bucketfid(), request.startkey(), request.endkey(), nullptr}, &visit);

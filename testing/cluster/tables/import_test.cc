@@ -120,7 +120,7 @@ TEST_F(Imports, AdoptAFileOnceAndOnlyWhereItBelongs) {
     };
 
     EXPECT_EQ(asBucket ? "[95]" : "95", Offer(tablet, spill, !asBucket));
-    EXPECT_EQ("116", Offer(gone, elsewhere, asBucket));
+    EXPECT_EQ(asBucket ? "116" : "[116]", Offer(gone, elsewhere, asBucket));
     EXPECT_EQ("77", Offer(tablet, elsewhere, asBucket));
     EXPECT_EQ("34", Offer(TabletOf("m"), spill, asBucket));
     EXPECT_EQ("77m", Offer(tablet, endingAt("m"), asBucket));

@@ -194,7 +194,7 @@ void Tables::EnterLocked(const std::shared_ptr<Tablet>& tablet) {
   tablets_[KeyOf(tablet->fid)] = tablet;
 }
 
-// Takes a tablet out of use. The caller holds the tablet's lock, too.
+// Takes a tablet of a removed table out of use. The caller holds the tablet's lock, too.
 void Tables::RetireLocked(Tablet* tablet) {
   tablet->isGone = true;
   std::lock_guard<std::shared_mutex> hold(mtx_);
@@ -248,7 +248,8 @@ int Tables::MergeLocked(Tablet* tablet) {
     tablet->TakeRows(upper.get(), "");
     tablet->pending.Add(upper->pending);
     tablet->endKey = upper->endKey;
-    RetireLocked(upper.get());
+    upper->isGone = true;
+    table.former = upper.get();
   }
   table.tablets.erase(next);
   ++table.mapVersion;
@@ -264,7 +265,8 @@ int Tables::MoveLocked(Tablet* tablet) {
     std::lock_guard<std::mutex> hold(tablet->mtx);
     moved->TakeRows(tablet, "");
     moved->pending = tablet->pending;
-    RetireLocked(tablet);
+    tablet->isGone = true;
+    tablet->table->former = tablet;
   }
   Notify(tablet->fid);
   EnterLocked(moved);

@@ -35,11 +35,12 @@ struct Table : std::enable_shared_from_this<Table> {
   FidMsg fid;  // this and isIndex never change
   bool isIndex = false;
 
-  std::mutex mtx;  // guards the next four members
+  std::mutex mtx;  // guards the next five members
   bool isGone = false;
   std::shared_ptr<const Schema> schema;
   std::map<std::string, std::shared_ptr<Tablet>, std::less<>> tablets;  // by start key
   uint64_t mapVersion = 1;
+  Tablet* former = nullptr;  // has moved or was merged, but one more look-up may find it
 
   std::atomic<int64_t> lastPutTs = 0;
   std::atomic<int64_t> heldAt = -1;  // the time that replication has reached, while a test holds it

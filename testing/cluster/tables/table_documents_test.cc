@@ -316,12 +316,12 @@ TEST_F(Conditions, GuardUpdates) {
   const FilterMsg below = Field(1, "a", LESS, "2");
   const FilterMsg either = Both(FilterListProto::MUST_PASS_ONE, below, Exists(false));
   Make({.json = true});
-  EXPECT_EQ(update("+1-1 a+1=1", below), "0 1 0");
-  EXPECT_EQ(update("+1-1 a+1=1", Exists(true)), "0 1 0");
+  EXPECT_EQ(update("+1-1 a+1=1", below), "0 1 22");
+  EXPECT_EQ(update("+1-1 a+1=1", Exists(true)), "0 1 22");
   EXPECT_EQ(update("+1-1 a+1=1", either), "0 0 0");
-  EXPECT_EQ(update("+1-1 a+1=7", Exists(false)), "0 1 0");
+  EXPECT_EQ(update("+1-1 a+1=7", Exists(false)), "0 1 22");
   EXPECT_EQ(update("~1 a+1=2", either), "0 0 0");
-  EXPECT_EQ(update("~1 a+1=3", either), "0 1 0");
+  EXPECT_EQ(update("~1 a+1=3", either), "0 1 22");
 
   const std::string exists = Exists(true).SerializeAsString();
   const RowBatch erase = RowBatch().Delete("k", 0, "records" + exists);

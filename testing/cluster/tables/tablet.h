@@ -36,7 +36,8 @@ struct Tablet {
   // while the table's lock is held, too, so either lock is enough to read them.
   std::mutex mtx;
   bool isGone = false;
-  std::string endKey;  // empty: the table's end
+  bool hasRefused = false;  // a call for rows, since the tablet has gone
+  std::string endKey;       // empty: the table's end
   std::shared_ptr<const Schema> schema;
   Rows rows;
   uint64_t bytes = 0;  // of keys and rows

@@ -6,16 +6,35 @@
 namespace vorl::fs::standin {
 namespace {
 
+void Describe(const Tablet& tablet, TabletDesc* desc) {
+  *desc->mutable_fid() = tablet.fid;
+  desc->set_startkey(tablet.startKey);
+  desc->set_endkey(tablet.endKey);
+}
+
+// When a tablet has moved or was merged, its old server refuses calls a moment before the map is up
+// to date: the first look-up after such a refusal still finds the old tablet.
+bool FindsFormer(Table* table, const std::string& key) {
+  Tablet* const former = table->former;
+  if (!former || !former->Holds(key)) return false;
+  std::lock_guard<std::mutex> hold(former->mtx);
+  if (former->hasRefused) table->former = nullptr;
+  return former->hasRefused;
+}
+
 int Lookup(Tables*, Table* table, const TabletLookupRequest& request, TabletLookupResponse* reply) {
   const std::shared_ptr<Tablet> first = table->TabletAtLocked(request.key());
   if (!first) return ENOENT;
+  if (const Tablet* const former = table->former; FindsFormer(table, request.key())) {
+    Describe(*former, reply->add_desc());
+    reply->set_version(table->mapVersion - 1);
+    reply->set_numtotaltablets(table->tablets.size());
+    return 0;
+  }
   auto next = table->tablets.find(first->startKey);
   for (uint32_t left = std::max(request.numfids(), 1u); left > 0 && next != table->tablets.end();
        --left, ++next) {
-    TabletDesc* desc = reply->add_desc();
-    *desc->mutable_fid() = next->second->fid;
-    desc->set_startkey(next->first);
-    desc->set_endkey(next->second->endKey);
+    Describe(*next->second, reply->add_desc());
   }
   reply->set_version(table->mapVersion);
   reply->set_numtotaltablets(table->tablets.size());

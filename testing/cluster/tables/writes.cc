@@ -384,7 +384,7 @@ int UpdateAndGet(const TableServer& server, const UpdateAndGetRequest& request,
     UpdateAndGetResponse::Row* row = reply->add_rows();
     // The two procedures give this status opposite meanings.
     row->set_conditionstatus(isJson ? !holds : holds);
-    row->set_updatestatus(status);
+    row->set_updatestatus(isJson && !holds ? EINVAL : status);  // no update, so it means nothing
   }
   return 0;
 }

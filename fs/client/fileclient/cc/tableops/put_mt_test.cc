@@ -1514,7 +1514,7 @@ TEST(Users, AFlushLooksUpInItsOwnersName) {
   rig.servers_.Move(rig.fid_, "a");
   EXPECT_EQ(0, rig.Flush());
   const auto lookups = rig.TableRequests<TabletLookupRequest>(TabletLookupProc);
-  ASSERT_EQ(2u, lookups.size());
+  ASSERT_EQ(3u, lookups.size());
   EXPECT_EQ(1001u, lookups[1].creds().uid());
 }
 
