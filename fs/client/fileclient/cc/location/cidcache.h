@@ -99,7 +99,8 @@ class CidCache {
   // Call this if a read got no answer. The server then counts as down.
   void RemoveServer(uint32_t cid, bool isUpdate, int serverId);
   // Call this if an update got no answer: the location service has to find another master. Answers
-  // 0 once it has found one, or if the server is alive after all. Set `refused` if the server did
+  // 0 if the update is worth another try after a pause: the server may be alive after all, or the
+  // location service may still be choosing. Set `refused` if the server did
   // answer, but not as the master. If it is alive then, the cached location is out of date and is
   // removed.
   int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool refused = false);
@@ -210,7 +211,8 @@ class CidCache {
   uint32_t LocatedBy(uint32_t cid);
 
   int FindServer(const char* function, uint32_t* locatedBy, bool isUpdate, int* err);
-  int FindServerSlowly(const char* function, uint32_t cid, bool isUpdate, int* err);
+  int FindServerSlowly(const char* function, uint32_t wanted, bool isUpdate, int* err);
+  bool IsTimeToAskAgain(uint32_t cid);
   int GetServerIndex(const ContainerLocation& location, bool isUpdate) const;
   int ReviveServer(const ContainerLocation& location);
 

@@ -145,6 +145,8 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
     }
     return 0;
   }
+  // The callers try again after a pause, and report the server again if need be.
+  if (err == ServerAsksToRetry) return 0;
   GTRACE(Cidcache, ERROR,
          "ReportNodeFailure failed, error %s(%lld),Could not allocate new master for cid %llu, "
          "RADA: %lld.%lld.%lld.%lld:%lld",

@@ -1,8 +1,6 @@
 #include <errno.h>
 
 #include <algorithm>
-#include <atomic>
-#include <iterator>
 
 #include "fs/client/fileclient/cc/location/backoff.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
@@ -66,19 +64,6 @@ bool AreServersDown(const rada::ContainerLookupResponse& reply) {
   if (reply.containers().empty()) return false;
   const rada::ContainerInfo& info = reply.containers(0);
   return info.iservers_size() > 0 || info.uservers_size() > 0;
-}
-
-// Whether this thread has to ask where the container's new master is. If not, another thread has
-// just asked.
-bool IsMyTurn(const CidCache* cache, uint32_t cid) {
-  // The latest questions: a container's name << 32 | the time. Some containers share a place.
-  static constinit std::atomic<uint64_t> turns[1024];
-  const uint32_t name = reinterpret_cast<uintptr_t>(cache) + cid;
-  std::atomic<uint64_t>& turn = turns[name % std::size(turns)];
-  const uint32_t now = Clock::Get().SteadyMillis();
-  uint64_t last = turn;
-  const bool isNews = last >> 32 == name && now - static_cast<uint32_t>(last) < ElectionMillis;
-  return !isNews && turn.compare_exchange_strong(last, uint64_t{name} << 32 | now);
 }
 
 }  // namespace
@@ -152,7 +137,10 @@ int CidCache::FindServerSlowly(const char* function, uint32_t wanted, bool isUpd
   bool fresh = false;
   for (int fruitless = 0;;) {
     ContainerLocation location;
-    if (const int failure = AllocateAndFillEntry(cid, isUpdate, &location, &fresh)) {
+    const int failure = AllocateAndFillEntry(cid, isUpdate, &location, &fresh);
+    if (failure == ServerAsksToRetry) {
+      location = {};
+    } else if (failure) {
       GTRACE(Cidcache, ERROR, "%s failed, could not allocate entry for cid %llu, in cidcache",
              function, cid);
       *err = failure;
@@ -184,7 +172,7 @@ int CidCache::FindServerSlowly(const char* function, uint32_t wanted, bool isUpd
     } else if (isUpdate && rada_->HasRadas() && !IsSnapOrMirror(wanted)) {
       // The location service is choosing a master. The location stays in the cache while this asks
       // again, for reads go to a replica meanwhile.
-      if (!fresh && IsMyTurn(this, cid)) {
+      if (!fresh && IsTimeToAskAgain(cid)) {
         fresh = AskForContainer(cid, isUpdate, &location) == 0;
         if (!fresh) cidTab_.Remove(cid);
         continue;
@@ -213,8 +201,21 @@ int CidCache::FindServerSlowly(const char* function, uint32_t wanted, bool isUpd
   }
 }
 
+// Whether to ask where the container's new master is. If not, another thread has just asked.
+bool CidCache::IsTimeToAskAgain(uint32_t cid) {
+  const uint32_t now = Clock::Get().SteadyMillis();
+  bool isTime = false;
+  cidTab_.Change(cid, [&](ContainerLocation* location) {
+    isTime = now - location->askedMillis >= ElectionMillis;
+    if (isTime) location->askedMillis = now;
+    return true;
+  });
+  return isTime;
+}
+
 int CidCache::GetServerIndex(const ContainerLocation& location, bool isUpdate) const {
-  if (location.SticksToMaster()) {
+  // While no master is known, the replicas are all there is to read from.
+  if (location.master && location.SticksToMaster()) {
     GTRACE(Cidcache, DEBUG,
            "OnMasterFailover set for cid: %llu stick to master: %lld.%lld.%lld.%lld:%lld",
            location.cid, PEER_ARGS(PeerOf(location.master)));
@@ -254,14 +255,16 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocatio
     CidTable& table;
     const uint32_t cid;
   } guard{cidTab_, cid};
-  // EAGAIN: all servers of the container are down. They will be back.
+  // The threads that need this container wait for this one, so together they ask only now and then.
   int err;
-  while ((err = AskForContainer(cid, isUpdate, location)) == EAGAIN && isHardMount()) {
+  while ((err = AskForContainer(cid, isUpdate, location)) == ServerAsksToRetry && isHardMount()) {
     RadaRandomMilliBackoff(100, 500, TraceModule::Cidcache);
   }
   return err;
 }
 
+// Answers 0 or an error code: ServerAsksToRetry if all servers of the container are down, or if the
+// location service says so.
 int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location) {
   rada::ContainerLookupRequest request;
   request.add_containerid(cid);
@@ -277,7 +280,7 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
       });
   gone_ = {this, last.status == ENOENT ? cid : 0};
   if (last.status == ENOENT) volCache_.RemoveVolumeEntryForCid(cid);
-  if (err) return err == ServerAsksToRetry ? EAGAIN : err;
+  if (err) return err;
 
   *location =
       reply.containers().empty() ? ContainerLocation{} : PopulateEntry(cid, reply.containers(0));
@@ -286,7 +289,7 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
            "ContainerLookup failed, rada returned empty list, no servers found for cid %llu, RADA: "
            "%lld.%lld.%lld.%lld:%lld",
            cid, PEER_ARGS(last.rada));
-    return AreServersDown(reply) ? EAGAIN : ENOENT;
+    return AreServersDown(reply) ? ServerAsksToRetry : ENOENT;
   }
   if (isUpdate && location->master == 0) {
     GTRACE(Cidcache, ERROR, "ContainerLookup failed, No master found for cid %llu, RADA: ", cid);

@@ -478,17 +478,23 @@ TEST(CidCache, AReadGoesSomewhereEvenIfAllAreDown) {
 }
 
 TEST(CidCache, ASoftMountStopsAskingForServersThatNobodyReaches) {
-  Rig rig;
-  User user(&rig);
-  const int cid = rig.cluster_.AddContainer({0});
-  user.Down(0);
-  rig.cluster_.SetSeen(0, standin::Seen::Unreachable);
-  user.cache.setHardMount(false);
-  const int lookups = rig.Lookups();
-  EXPECT_EQ(-EAGAIN, user.Read(cid));
-  EXPECT_EQ(lookups + 3, rig.Lookups());
-  EXPECT_THAT(ManualClock::ForGood().TakeSleeps(),
-              AllOf(SizeIs(2), Each(AllOf(Ge(100u), Le(500u)))));
+  for (const bool isListed : {true, false}) {
+    Rig rig;
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({0});
+    user.Down(0);
+    rig.cluster_.SetSeen(0, standin::Seen::Unreachable);
+    if (!isListed) {
+      rig.ForgeInfo(cid,
+                    [](auto* info) { info->mutable_aservers()->Swap(info->mutable_iservers()); });
+    }
+    user.cache.setHardMount(false);
+    const int lookups = rig.Lookups();
+    EXPECT_EQ(-EAGAIN, user.Read(cid));
+    EXPECT_EQ(lookups + 3, rig.Lookups());
+    EXPECT_THAT(ManualClock::ForGood().TakeSleeps(),
+                AllOf(SizeIs(2), Each(AllOf(Ge(100u), Le(500u)))));
+  }
 }
 
 TEST(CidCache, AHardMountAsksUntilThereIsAServer) {
@@ -551,12 +557,14 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
     int update;
     size_t sleeps;
     bool isNamed = false;  // the answer to the report names this server as the master
+    int reports = 1;
   } kCases[] = {
       {"dead: another one takes over", true, 0, 1, 1},
       // No sleep here: meanwhile other threads might find the server down again, and so on for
       // ever.
       {"alive after all", false, 0, 0, 0},
       {"restarted, and the master again", false, 0, 0, 0, true},
+      {"the location service is busy", true, ServerAsksToRetry, 1, 2, false, 2},
       {"the report fails", true, EPERM, -EPERM, 0},
   };
   for (const auto& c : kCases) {
@@ -577,7 +585,7 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
           });
     }
     EXPECT_EQ(c.update, user.Update(cid));
-    EXPECT_EQ(1, rig.Calls(rada::ContainerOnFileServerFailProc));
+    EXPECT_EQ(c.reports, rig.Calls(rada::ContainerOnFileServerFailProc));
     EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), SizeIs(c.sleeps));
   }
 }

@@ -135,6 +135,7 @@ void CidTable::Store(const ContainerLocation& location) {
   if (former.valid) updated.CarryOver(former);
   updated.valid = true;
   updated.addedTime = Clock::Get().WallSeconds();
+  updated.askedMillis = Clock::Get().SteadyMillis();
   entry->location.Store(updated);
   lru_.PushBack(entry);
   entry->waiters.WakeAll();

@@ -26,6 +26,8 @@ struct ContainerLocation {
   uint16_t master = 0;                // need not be in `server`
   // When each server said that it doesn't have the container; 0: never.
   uint32_t lastEnodev[MaxReplicas] = {};
+  // When the location service was last asked where the container is, in ms of the steady clock.
+  uint32_t askedMillis = 0;
   uint8_t numServers = 0;
   uint8_t numReachable = 0;          // how many the location service reached; these come first
   bool valid = false;                // false while a thread asks for the location
