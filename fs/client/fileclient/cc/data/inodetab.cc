@@ -372,6 +372,8 @@ uint64_t InodeTab::SizeAfterReply(const Fid& fid, uint64_t told, WriteStamp aske
 
 void InodeTab::NoteAttrs(const Fid& fid, const AttrMsg& told, WriteStamp asked,
                          ClientFileAttr* fattr) {
+  // A record that has described another file must not keep that file's type.
+  if (fattr->fid != fid) fattr->valid = false;
   GetAttrFromMsg(told, fattr);
   fattr->fid = fid;
   fattr->asked = asked;

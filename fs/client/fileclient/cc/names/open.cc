@@ -102,11 +102,9 @@ std::optional<int> LookupInCachedParent(ClusterClient* client, const char* file,
   }
   if (err) return err;
   // The path of a symbolic link is never cached.
-  if (fattr->fileType == FTSymlink) {
-    *fattr = {};
+  if (fattr->fileType == FTSymlink)
     return client->LookupFid(slash + 1, fid, /*resolve_last=*/true,
                              {.startFid = &parent, .trailpath = trailpath, .fattr = fattr});
-  }
   VolLinkRef link;
   if (fattr->volAttr) link = std::make_shared<ClientVolAttr>(*fattr->volAttr);
   client->fidCache_->CreateFidCacheEntry(file, *fid, purges, std::move(link), parent);
