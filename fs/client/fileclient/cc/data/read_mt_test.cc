@@ -376,6 +376,7 @@ TEST_F(Reads, GoOverTheNetworkIfTheServerHasNeverUsedThePagePool) {
     std::string ways;  // of two reads: "p" through the page pool, "n" over the network
   } cases[] = {
       {"it can't attach the pool", {.status = EINVAL}, "pnn"},
+      {"it takes the pool for a removed segment", {.status = EIDRM}, "pnn"},
       {"it has written to another program's memory", {.forge = damage}, "pnn"},
       {"it is busy", {.status = 119}, "pnp"},
       {"the reader has no right", {.times = 2, .status = EACCES}, "pnp"},
@@ -393,6 +394,26 @@ TEST_F(Reads, GoOverTheNetworkIfTheServerHasNeverUsedThePagePool) {
     EXPECT_EQ(ways, c.ways) << c.what;
     EXPECT_EQ(poolHasServed, ways.ends_with('p')) << c.what;
   }
+}
+
+TEST_F(Reads, TakeNoPageThatTheServerHasNotFilled) {
+  // Pages like these have the checksum of untouched memory.
+  const std::string bytes(2 * BlockSize, 'a');
+  Inode* inode = Make("/f", bytes);
+  iovec pages[2];
+  ASSERT_TRUE(shmem.AllocIov(pages, 2));
+  for (const iovec& page : pages) memset(page.iov_base, 0, page.iov_len);
+  shmem.FreeIov(pages, 2);
+
+  poolHasServed = false;
+  const auto fillOtherPages = standin::Change<ReadFileResponse>([](ReadFileResponse* reply) {
+    reply->set_status(0);
+    reply->set_count(2 * BlockSize);
+    for (int k = 0; k < 2; k++) reply->add_blockinfo()->set_length(BlockSize);
+  });
+  server().Inject(Program, FileReadMCProc, {.status = ENOENT, .forge = fillOtherPages});
+  EXPECT_TRUE(Read(inode, 0, bytes.size()).bytes == bytes);
+  EXPECT_FALSE(poolHasServed || configuredLocalIO);
 }
 
 TEST_F(Reads, EndWithoutMemoryForTheirReply) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/settings.h"
@@ -157,6 +158,13 @@ void ReadCall::NamePoolPages() {
   }
   request_.set_shmsegid(shmem.GetShmid());
   for (const iovec& page : named_) request_.add_shmindex(shmem.GetPageIndex(page.iov_base));
+  if (poolHasServed) return;
+  // If the server writes to another program's memory instead, these pages keep their bytes. Only
+  // the checksum shows that, and fresh memory has 0, like many a page of a file. So mark the first
+  // page.
+  constexpr uint32_t Mark = 0x9D2C5680;
+  memcpy(named_[0].iov_base, &Mark,
+         std::min<size_t>(sizeof Mark, ShareOfPage(request_.offset(), request_.count(), 0)));
 }
 
 void ReadCall::ReleasePoolPages() {

@@ -30,8 +30,8 @@ inline constinit std::atomic<bool> poolHasServed{false};
 // pool: it may run in a container, or lack the right to attach shared memory. Then the request is
 // worth another attempt over the network.
 inline bool MayLackPool(int status) {
-  return !poolHasServed &&
-         (status == EINVAL || status == EACCES || status == EIO || status == EBADE);
+  return !poolHasServed && (status == EINVAL || status == EIDRM || status == EACCES ||
+                            status == EIO || status == EBADE);
 }
 
 // Call this after a success. If a request went over the network because MayLackPool() was true, all

@@ -306,21 +306,33 @@ TEST_F(Writes, WhatBecomesOfAFailure) {
 }
 
 TEST_F(Writes, GoOverTheNetworkIfTheServerHasNeverUsedThePagePool) {
-  Inode* const inode = Make("/f");
-  const std::string bytes = Noise(20'000);
-  for (const int status : {EINVAL, EBADE, 0}) {
+  const std::string noise = Noise(20'000);
+  const struct {
+    const char* what;
+    int status;
+    std::string bytes;
+    std::string ways;  // of two writes: "p" through the page pool, "n" over the network
+  } cases[] = {
+      {"it can't attach the pool", EINVAL, noise, "pnn"},
+      {"it has read another program's memory", EBADE, noise, "pnn"},
+      {"it is well", 0, noise, "pp"},
+      {"another program's memory could have these checksums", 0, std::string(16'384, 'a'), "nn"},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Inode* const inode = Make(std::string("/") + c.what);
     configuredLocalIO = true;
     poolHasServed = false;
-    Inject(FileWriteMCProc, {.status = status});
-    for (const uint64_t offset : {0, 20'000}) {
-      ASSERT_EQ(Write(inode, offset, bytes) | Flush(inode), 0) << status;
+    Inject(FileWriteMCProc, {.status = c.status});
+    for (const uint64_t offset : {size_t{0}, c.bytes.size()}) {
+      ASSERT_EQ(Write(inode, offset, c.bytes) | Flush(inode), 0);
     }
     std::string ways;
     for (const WriteFileRequest& request : TakeRequests()) ways += request.isremote() ? 'n' : 'p';
-    EXPECT_EQ(ways, status ? "pnn" : "pp") << status;
-    EXPECT_EQ(poolHasServed, status == 0);
+    EXPECT_EQ(ways, c.ways);
+    EXPECT_EQ(poolHasServed, ways.ends_with('p'));
+    EXPECT_TRUE(files_.Read(std::string("/") + c.what) == c.bytes + c.bytes);
   }
-  EXPECT_TRUE(files_.Read("/f") == bytes + bytes);
 }
 
 TEST_F(Writes, AnOpenAfterAFlushingCloseStartsAfresh) {

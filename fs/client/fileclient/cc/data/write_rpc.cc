@@ -77,6 +77,7 @@ class WriteSteps final : public RequestSteps {
   int NoServer(int err) override;
 
  private:
+  bool HasTellingChecksum() const;
   int Encrypt();
   bool StillMatchesChecksums(bool encrypted) const;
 
@@ -99,7 +100,8 @@ int WriteSteps::BeforeAttempt(Attempt* attempt) {
   if (GTrace::Records(TraceModule::ClntProfileRpc, TraceLevel::DEBUG)) {
     startedAt_ = Clock::Get().SteadyMillis();
   }
-  const bool local = inPool_ && !lackedPool_ && SharesPagesWith(*attempt->binding);
+  const bool local = inPool_ && !lackedPool_ && SharesPagesWith(*attempt->binding) &&
+                     (poolHasServed || HasTellingChecksum());
   request_.set_isremote(!local);
   if (local) {
     GTRACE(Client, DEBUG, ">DoWriteRPC: local write for File %s", inode_->name());
@@ -118,6 +120,12 @@ int WriteSteps::BeforeAttempt(Attempt* attempt) {
   request_.set_encryptedlength(encryptedLength_);
   attempt->data = ciphertext_.iov();
   return 0;
+}
+
+// Whether the server notices it if it reads another program's memory in place of the page pool. It
+// only compares checksums, and that of fresh memory is 0.
+bool WriteSteps::HasTellingChecksum() const {
+  return std::ranges::any_of(request_.blockinfo(), [](const auto& block) { return block.crc(); });
 }
 
 // Encrypts the payload with a new key. The key travels in the request, so it mustn't protect
