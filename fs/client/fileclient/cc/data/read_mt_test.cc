@@ -416,6 +416,15 @@ TEST_F(Reads, TakeNoPageThatTheServerHasNotFilled) {
   EXPECT_FALSE(poolHasServed || configuredLocalIO);
 }
 
+TEST_F(Reads, HaveAllTheirTriesOverTheNetwork) {
+  Inode* inode = Make("/f", "abc");
+  poolHasServed = false;
+  server().Inject(Program, FileReadMCProc, {.status = EINVAL});
+  server().Inject(Program, FileReadMCProc, {.times = 2, .status = 119});
+  EXPECT_EQ(Read(inode, 0, 3).bytes, "abc");
+  EXPECT_EQ(TakeRequests().size(), 4u);
+}
+
 TEST_F(Reads, EndWithoutMemoryForTheirReply) {
   Inode* inode = Make("/f", Bytes(20000), {.compressor = FCT_LZ4});
   FreeSparePages();

@@ -92,10 +92,14 @@ int ReadCall::Run(ClusterClient* client, std::span<const iovec> iov, const Optio
 
 int ReadCall::SendAndPlace(ClusterClient* client) {
   for (;;) {
-    mayBeLocal_ = options_.inode && !options_.inode->canCompress() && !lackedPool_;
+    const bool avoidsPool = lackedPool_;
+    mayBeLocal_ = options_.inode && !options_.inode->canCompress() && !avoidsPool;
     const RequestOptions how = {
         .words = "Read offset ", .number = static_cast<int64_t>(options_.offset), .steps = this};
-    if (const int err = Send(client, Policy, target(), request_, &reply_, how)) return err;
+    if (const int err = Send(client, Policy, target(), request_, &reply_, how)) {
+      if (!lackedPool_ || avoidsPool) return err;
+      continue;  // over the network, with all the tries that a request has
+    }
     const ReadReceiver::Outcome outcome = receiver_.Finish(payloadLen_);
     if (outcome == ReadReceiver::Placed) {
       NoteSuccess(wasLocal() && !reply_.isremote() && reply_.count() > 0, lackedPool_);
@@ -209,7 +213,7 @@ void ReadCall::AfterPolicy(const Attempt& attempt, int* result, bool* again) {
     *again = false;
     return;
   }
-  if (wasLocal() && MayLackPool(attempt.status)) lackedPool_ = *again = true;
+  lackedPool_ |= wasLocal() && MayLackPool(attempt.status);
   GTRACE(Client, ERROR,
          "Read error %s(%lld) for fid %llu.%llu.%llu off %lld, server %lld.%lld.%lld.%lld:%lld",
          STRERROR(*result), *result, FID_ARGS(target()), request_.offset(),

@@ -315,6 +315,7 @@ TEST_F(Writes, GoOverTheNetworkIfTheServerHasNeverUsedThePagePool) {
   } cases[] = {
       {"it can't attach the pool", EINVAL, noise, "pnn"},
       {"it has read another program's memory", EBADE, noise, "pnn"},
+      {"it is busy", ServerAsksToRetry, noise, "pnp"},
       {"it is well", 0, noise, "pp"},
       {"another program's memory could have these checksums", 0, std::string(16'384, 'a'), "nn"},
   };
@@ -333,6 +334,15 @@ TEST_F(Writes, GoOverTheNetworkIfTheServerHasNeverUsedThePagePool) {
     EXPECT_EQ(poolHasServed, ways.ends_with('p'));
     EXPECT_TRUE(files_.Read(std::string("/") + c.what) == c.bytes + c.bytes);
   }
+}
+
+TEST_F(Writes, HaveAllTheirTriesOverTheNetwork) {
+  Inode* const inode = Make("/f");
+  poolHasServed = false;
+  Inject(FileWriteMCProc, {.status = EINVAL});
+  Inject(FileWriteMCProc, {.times = 2, .status = ServerAsksToRetry});
+  EXPECT_EQ(Write(inode, 0, "abc") | Flush(inode), 0);
+  EXPECT_EQ(Sent(), 4);
 }
 
 TEST_F(Writes, AnOpenAfterAFlushingCloseStartsAfresh) {

@@ -76,6 +76,8 @@ class WriteSteps final : public RequestSteps {
   void AfterPolicy(const Attempt& attempt, int* result, bool* again) override;
   int NoServer(int err) override;
 
+  bool lackedPool() const { return lackedPool_; }
+
  private:
   bool HasTellingChecksum() const;
   int Encrypt();
@@ -87,6 +89,7 @@ class WriteSteps final : public RequestSteps {
   const bool inPool_;
   const bool encrypts_;
   bool lackedPool_ = false;  // the server may have refused only because it lacks the page pool
+  bool avoidsPool_ = false;  // an attempt has failed, and the page pool has never served
 
   // Made for the first attempt that encrypts, and used again by later ones.
   Key key_;
@@ -100,7 +103,7 @@ int WriteSteps::BeforeAttempt(Attempt* attempt) {
   if (GTrace::Records(TraceModule::ClntProfileRpc, TraceLevel::DEBUG)) {
     startedAt_ = Clock::Get().SteadyMillis();
   }
-  const bool local = inPool_ && !lackedPool_ && SharesPagesWith(*attempt->binding) &&
+  const bool local = inPool_ && !avoidsPool_ && SharesPagesWith(*attempt->binding) &&
                      (poolHasServed || HasTellingChecksum());
   request_.set_isremote(!local);
   if (local) {
@@ -169,8 +172,12 @@ bool WriteSteps::EndsWith(Attempt* attempt) {
 void WriteSteps::AfterPolicy(const Attempt& attempt, int* result, bool* again) {
   if (IsOfTicket(*result)) return;  // the location service may have refused the ticket
   *result = attempt.code();
-  if (*result == 0) NoteSuccess(!request_.isremote(), lackedPool_);
-  if (!request_.isremote() && MayLackPool(attempt.status)) lackedPool_ = *again = true;
+  if (*result == 0) {
+    NoteSuccess(!request_.isremote(), lackedPool_);
+  } else if (!request_.isremote() && !poolHasServed) {
+    avoidsPool_ = true;
+    lackedPool_ = MayLackPool(attempt.status);
+  }
   if (*result != ServerAsksToRetry || StillMatchesChecksums(encrypts_ && request_.isremote())) {
     return;
   }
@@ -227,8 +234,13 @@ int ClusterClient::DoWriteRPC(Inode* inode, WriteFileRequest* wreq, bool allpage
   const bool encrypts = dataSecurityOn_ && (inode->PlainAttrs().wireSecurityEnabled ||
                                             inode->writes()->needsWireSecurity);
   WriteSteps steps(inode, wreq, std::span(iov, niov), allpagesFromShm, encrypts);
-  const int status =
-      Send(this, PolicyFor(wreq->compressortype()), wreq->fid(), *wreq, wresp, {.steps = &steps});
+  const auto send = [&] {
+    return Send(this, PolicyFor(wreq->compressortype()), wreq->fid(), *wreq, wresp,
+                {.steps = &steps});
+  };
+  int status = send();
+  // Over the network, the request has all its tries again.
+  if (status != 0 && steps.lackedPool()) status = send();
   if (status == EBADE) {
     GTRACE(Client, ERROR, "write failed for file %s, because the crc is invalid on the data pages",
            inode->name());
