@@ -1,6 +1,7 @@
 #include <fuzzer/FuzzedDataProvider.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -12,6 +13,11 @@
 #include "fs/server/common/xor_crc.h"
 
 using namespace vorl::fs;
+
+// The LZF codec reports bad blocks on standard output, which would slow this down.
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+  return freopen("/dev/null", "w", stdout) ? 0 : 1;
+}
 
 // A server answers a read. Its reply is right, except for what the input changes. A right reply
 // brings the file's bytes, and no reply may write outside the memory of the caller, who has just as
@@ -56,7 +62,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       std::string packed(BlockSize, 0);
       iovec room = {packed.data(), packed.size()};
       uint16_t length;
-      if (Compressor::Compress(type, &file[k * BlockSize], BlockSize, &room, 1, &length, nullptr) ==
+      // If the file ends in the page, the rest may be left out, but LZ4 needs a full page.
+      const int whole = type == FCT_LZ4 || in.ConsumeBool() ? BlockSize : bytes.size();
+      if (Compressor::Compress(type, &file[k * BlockSize], whole, &room, 1, &length, nullptr) ==
           0) {
         bytes = packed.substr(0, length);
         block->set_iscompressed(true);
