@@ -396,6 +396,19 @@ TEST_F(Reads, GoOverTheNetworkIfTheServerHasNeverUsedThePagePool) {
   }
 }
 
+TEST_F(Reads, ShowThatThePagePoolServesOnlyByBytesInIt) {
+  Inode* inode = Make("/f", "abc");
+  poolHasServed = false;
+  client_->isFuseClient_ = true;  // asks behind the file's end, too
+  EXPECT_EQ(Read(inode, 3, 5).count, 0);
+  EXPECT_FALSE(poolHasServed);
+  for (const bool inPayload : {true, false}) {
+    cluster_.fileService().AnswerReadsInPayload(inPayload);
+    EXPECT_EQ(Read(inode, 0, 3).bytes, "abc");
+    EXPECT_EQ(poolHasServed, !inPayload);
+  }
+}
+
 TEST_F(Reads, TakeNoPageThatTheServerHasNotFilled) {
   // Pages like these have the checksum of untouched memory.
   const std::string bytes(2 * BlockSize, 'a');
@@ -529,6 +542,7 @@ TEST_F(Reads, BelieveNoForgedReply) {
          const std::string block = b->substr(r->blockinfo(0).length(), r->blockinfo(1).length());
          b->replace(0, r->blockinfo(0).length(), block);
          *r->mutable_blockinfo(0) = r->blockinfo(1);
+         r->mutable_blockinfo(0)->set_crc(XorCrc32::ComputeAt(block.data(), 101, block.size()));
        }},
       {"a block that decompresses to one byte", Compressed,
        [&](Reply* r, std::string* b) { replaceBlock1(r, b, std::string("\0a", 2)); }},

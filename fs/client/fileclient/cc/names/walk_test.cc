@@ -156,6 +156,13 @@ TEST_F(Paths, LeadWhereTheyShould) {
   EXPECT_EQ(client_->LookupFid("/a/lnk", &fid_, true), PathLeavesCluster);
 }
 
+TEST_F(Paths, TellTheTypeOfEachFileThoughTheRecordHasDescribedAnother) {
+  for (const char* path : {"/a/b", "/a/b/f", "/a"}) {
+    ASSERT_EQ(client_->LookupFid(path, &fid_, true, {.skipsCache = true, .fattr = &attr_}), 0);
+    EXPECT_EQ(attr_.fileType, files_.Stat(path).type()) << path;
+  }
+}
+
 TEST_F(Paths, ALastLinkIsSeenBothWaysWhateverIsCached) {
   const Fid link = files_.MakeSymlink("/a/link", "/a/b/f");
   for (int round = 0; round < 3; ++round) {
