@@ -151,12 +151,14 @@ int Stat(const TableServer& server, const TopicFeedStatRequest& request,
   const auto isRead = [](int family) { return family == Messages; };
   if (visit.CheckAccess(request.creds(), AccessResponse::READ, isRead, &unsent)) return EACCES;
 
+  const bool isExact = server.tables->exactStatistics;
   const std::optional<PartitionKey> first = PartitionKey::Of(start);
-  const bool startsInside = first && start <= AppendKey(first->prefix);
+  const bool startsInside = !isExact && first && start <= AppendKey(first->prefix);
   for (auto row = tablet.rows.lower_bound(startsInside ? first->prefix : start);
        row != tablet.rows.end(); ++row) {
     const std::optional<PartitionKey> key = StoredKey(row->first);
-    if (!end.empty() && row->first >= end && (!key || MessageKey(key->prefix, 0) >= end)) break;
+    const bool isBehind = !end.empty() && row->first >= end;
+    if (isBehind && (isExact || !key || MessageKey(key->prefix, 0) >= end)) break;
     if (key) AddRow(*key, row->first.size(), row->second, reply);
   }
   const bool hasRange = request.has_startkey() || request.has_endkey();
@@ -343,6 +345,10 @@ void StreamService::Serve(Node* node, int number) {
 void StreamService::Forget(int server) {
   fetches_->ForgetListeners(server);
   groups_->ForgetGroups(server);
+}
+
+void StreamService::SetExactStatistics(bool exact) {
+  tables_->inside().exactStatistics = exact;
 }
 
 FidMsg StreamService::Create(const std::string& path, const StreamOptions& options) {

@@ -53,6 +53,10 @@ class StreamService {
   // Call this when a server has died: it forgets what it knew of consumers and groups.
   void Forget(int server);
 
+  // With `exact`, statistics count only the rows in the range that a client has asked for.
+  // Otherwise, and at first, they count all rows that the tablet has of the partitions there.
+  void SetExactStatistics(bool exact);
+
   FidMsg Create(const std::string& path, const StreamOptions& options);
 
   // Returns nothing if there is no such topic or stream. The caller must hold no table's lock.

@@ -119,6 +119,10 @@ TEST_F(StreamServers, TellOfEachPartitionThatARangeTouches) {
   EXPECT_EQ(Stat(lower, head, end).status(), ERANGE);
   EXPECT_EQ(Ranges(Stat(TabletOf(middle), middle, end)), "5:10-29 ");
   EXPECT_FALSE(Stat(TabletOf(middle), middle, end).has_nextkey());
+  streams_.SetExactStatistics(true);
+  EXPECT_EQ(Ranges(Stat(TabletOf(middle), MessageKey(Prefix, 20), end)), "5:20-29 ");
+  EXPECT_EQ(Ranges(Stat(TabletOf(middle), middle, MessageKey(Prefix, 20))), "5:10-19 ");
+  EXPECT_EQ(Ranges(Stat(TabletOf(middle), head, end)), "");
   cluster_.files().Remove(path_);
   EXPECT_EQ(Stat(lower).status(), ESTALE);
 }

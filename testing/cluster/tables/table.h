@@ -126,6 +126,7 @@ class Tables {
 
   std::atomic<uint64_t> getReplyLimit = 4 << 20;
   std::atomic<bool> extendedStreamSupport = true;
+  std::atomic<bool> exactStatistics = false;  // of partitions; see StreamService
   std::mutex gatewaysMtx;
   std::vector<IPPort> gateways;  // guarded by gatewaysMtx
   std::atomic<bool> dropsImports = false;

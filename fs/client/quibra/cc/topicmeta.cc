@@ -213,22 +213,25 @@ int QuibraClient::FindMaxSeq(StreamScope& stream, std::string_view topicName, in
   const auto keyOf = [&](int64_t seq) {
     return QuibraKeyFormat::EncodeMsgKey(topicName, feedId, topicUniq, seq);
   };
+  const std::string end = keyOf(QuibraKeyFormat::SeqInfinity);
   TabletRef newest;
-  if (const int err = stream.inode()->table().tablets().GetTabletEntry(
-          keyOf(QuibraKeyFormat::SeqInfinity - 1), &newest)) {
+  if (const int err = stream.inode()->table().tablets().GetTabletEntry(end, &newest)) {
     return stream.EndsWith(err);
   }
-  // The range begins with the tablet's first message, since a server may tell only of messages that
-  // lie in the range.
-  TopicFeedStatInfo fstat;
-  if (const int err = stream.EndsWith(stream.cluster()->QuibraTopicFeedStat(
-          stream.inode(), std::max(keyOf(0), newest->startKey), keyOf(QuibraKeyFormat::SeqInfinity),
-          &fstat))) {
-    return err;
+  // A server may tell only of messages that lie in the range. So the range begins with the newest
+  // tablet's first message. If this tablet has none, the last message lies before it: the tablet
+  // may have been split off behind that message.
+  const std::string bounds[] = {keyOf(0), std::max(keyOf(0), newest->startKey), end};
+  for (int i = 1; i >= 0 && *maxSeq < 0; --i) {
+    TopicFeedStatInfo fstat;
+    if (const int err = stream.EndsWith(stream.cluster()->QuibraTopicFeedStat(
+            stream.inode(), bounds[i], bounds[i + 1], &fstat))) {
+      return err;
+    }
+    // Callers add one to this offset, so it can't be the greatest of all.
+    if (fstat.maxseq() < -1 || fstat.maxseq() == QuibraKeyFormat::SeqInfinity) return EIO;
+    if (fstat.has_maxseq()) *maxSeq = fstat.maxseq();
   }
-  // Callers add one to this offset, so it can't be the greatest of all.
-  if (fstat.maxseq() < -1 || fstat.maxseq() == QuibraKeyFormat::SeqInfinity) return EIO;
-  if (fstat.has_maxseq()) *maxSeq = fstat.maxseq();
   return 0;
 }
 

@@ -392,6 +392,45 @@ TEST_F(Admin, AddsUpAPartitionOverThreeTablets) {
   EXPECT_EQ(EINVAL, admin_.StatFeedsOnTablet(path_.substr(1), head.fid(), &all));
 }
 
+// Each step changes the table behind the client's back.
+TEST_F(Admin, FindsTheLastMessageInWhicheverTabletItLies) {
+  const auto drop = [this](int64_t from) {
+    for (const std::string& key : tables_.Keys(fid_)) {
+      if (key >= KeyAt(from) && key < KeyAt(INT64_MAX)) tables_.Delete(fid_, key);
+    }
+  };
+  const struct {
+    const char* what;
+    std::function<void()> change;
+    int64_t last;
+  } steps[] = {
+      {"one tablet", [] {}, 39},
+      {"split", [&] { tables_.Split(fid_, KeyAt(10)), tables_.Split(fid_, KeyAt(30)); }, 39},
+      {"the newest tablet has moved", [&] { tables_.Move(fid_, KeyAt(30)); }, 39},
+      {"the newest tablet has none", [&] { drop(30); }, 29},
+      {"the two newest have none", [&] { drop(10); }, 9},
+      {"the two newest are merged", [&] { tables_.Merge(fid_, KeyAt(10)); }, 9},
+      {"all are merged", [&] { tables_.Merge(fid_, ""); }, 9},
+      {"no messages", [&] { drop(0); }, -1},
+  };
+  for (const bool exact : {false, true}) {
+    streams_.SetExactStatistics(exact);
+    const std::string path = NewPath();
+    fid_ = cluster_.AddStream(path);
+    streams_.AddTopic(fid_, "t", 3);
+    for (const int partition : {0, 1, 2}) Append(partition, 5);
+    for (const int count : {5, 20, 10}) Append(1, count);
+    StreamScope stream(&admin_, path);
+    for (const auto& [what, change, last] : steps) {
+      change();
+      int64_t end;
+      EXPECT_EQ(0, QuibraClient::FindMaxSeq(stream, "t", 1, 1, &end));
+      EXPECT_EQ(last, end) << what << (exact ? ", exact statistics" : "");
+    }
+  }
+  streams_.SetExactStatistics(false);
+}
+
 TEST_F(Admin, StatisticsEndOrSlowDownWithoutProgress) {
   streams_.AddTopic(fid_, "t", 2);
   TopicFeedStatInfo stat;

@@ -232,7 +232,10 @@ class TestConsumer {
 // they have been deleted.
 class ListenerTest : public StreamTest {
  protected:
-  ListenerTest() { QuickClock::Use(); }
+  ListenerTest() {
+    QuickClock::Use();
+    streams_.SetExactStatistics(true);  // so that asking for the wrong range shows
+  }
   ~ListenerTest() override {
     Heal();
     streams_.fetches().SetNotices(true);
