@@ -161,7 +161,8 @@ int DocumentUpdate::Run() {
   for (int attempt = 0; attempt < MaxAttempts; ++attempt) {
     if (const int err = Attempt()) return err;
     const bool held = reply_.rows(0).conditionstatus() == 0;
-    const int status = reply_.rows(0).updatestatus();
+    // Without an update, its status means nothing.
+    const int status = held ? reply_.rows(0).updatestatus() : 0;
     if (!held) holder_->setConditionSuccess(false);
     if (status == ERANGE) {
       GTRACE(ApiCommon, DEBUG,
@@ -175,7 +176,7 @@ int DocumentUpdate::Run() {
       busyTablet.Set(sender_.tablet().cid(), sender_.tablet().cinum());
       backoff.Pause();
     } else {
-      return status && held ? RowError(status) : 0;
+      return status ? RowError(status) : 0;
     }
   }
   GTRACE(ApiCommon, ERROR, "FATAL : Too many retries");

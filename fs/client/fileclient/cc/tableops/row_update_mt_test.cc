@@ -337,7 +337,7 @@ TEST_F(RowOperations, WriteOnlyIfTheirConditionHolds) {
 
   NewTable(true);
   ASSERT_EQ(0, JsonUpdate());
-  for (const int unread : {0, EINVAL}) {
+  for (const int unread : {0, EINVAL, EAGAIN, ERANGE}) {
     ForgeInTables<UpdateAndGetResponse>(JsonUpdateAndGetProc, [unread](auto* reply) {
       reply->mutable_rows(0)->set_updatestatus(unread);
     });
