@@ -239,6 +239,20 @@ TEST_F(Documents, HaveAFamilyThatIsNewToTheReader) {
   EXPECT_EQ("g.x=1", Get("k"));
 }
 
+TEST_F(Documents, MayHaveNothingInAFamilyThatTheServerNames) {
+  NewTable({"a"});
+  Put("k", "c=2");
+  const auto addEmpty = [](auto* reply) {
+    auto* const family = reply->mutable_rows(0)->add_values();
+    family->set_id(2);
+    family->set_length(0);
+  };
+  ForgeInTables<GetResponse>(GetProc, addEmpty);
+  EXPECT_EQ("c=2", Get("k"));
+  ForgeInTables<ScanResponse>(ScanProc, addEmpty);
+  EXPECT_THAT(Scan(), ElementsAre("k: c=2"));
+}
+
 TEST_F(Documents, AreNotMadeOfPiecesThatDoNotFit) {
   NewTable({"a"});
   const std::string good = Serialize(Record("", "v=1")->getDocument(), false);
