@@ -201,10 +201,12 @@ int ReplRun::AddColumnsAndOptions() {
 
 int ReplRun::DescribeNewReplica(bool checksBulkLoad) {
   GetTableSchemaResponse schema;
-  const int err = ReadSchema(source_, &schema);
+  int err = ReadSchema(source_, &schema);
   if (checksBulkLoad && schema.attr().bulkload()) {
     return Fail("Error source table bulkload flag is true", HB_ERROR_BULK_LOAD);
   }
+  // If the program has the table open, another client may have removed families since.
+  if (!err && !param_.cfmap.empty()) err = source_.inode->table().UpdateSchema();
   for (const auto& [family, qualifiers] : param_.cfmap) {
     int id = 0;
     if (err || apiCommonGetFamilyId(source_.client, source_.inode, family.c_str(), &id) != 0) {

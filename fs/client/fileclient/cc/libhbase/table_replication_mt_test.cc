@@ -279,6 +279,20 @@ TEST_F(TableReplication, WhatCantBeDoneIsntSent) {
   for (const Operation op : {Add, AutoSetup}) EXPECT_EQ(Do(op), HB_ERROR_NO_SUCH_COLUMN);
   hb_repl_desc_clear_columns(desc_);
 
+  int err;
+  Inode* const open = clusterClient_->OpenTable(table_.c_str(), nullptr, &err);
+  ASSERT_TRUE(open);
+  AddColumns({"g"});
+  Inject(ColumnFamilyScanProc, {.status = EPERM});  // as if another client had removed it
+  ASSERT_EQ(0, clusterClient_->DeleteColumnFamily(&fid_, "g"));
+  Heal();
+  for (const Operation op : {Add, AutoSetup}) {
+    Start(op);
+    EXPECT_EQ(inbox_.Take().err, HB_ERROR_NO_SUCH_COLUMN) << "the open table still knows it";
+  }
+  clusterClient_->Close(open, true);
+  hb_repl_desc_clear_columns(desc_);
+
   for (const char* next : {"/vorl/two", "/vorl/two/missing", replica_.c_str()}) {
     two_.Inject(GetTableSchemaProc, {.status = EACCES});
     hb_repl_desc_set_newreplica(desc_, next);
