@@ -703,9 +703,11 @@ TEST_F(Groups, AnAssignmentOfNothingNeedsNoUniq) {
   streams_.AddTopic(fid_, "t", 3);
   a.Refresh();
   ASSERT_TRUE(a.WasTold("+01-01+012"));
+  const int asked = Calls(Streams, ListenerSubscriptionProc);
   MetaServer().EndDelays();
   EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
   EXPECT_TRUE(a.WasTold("+01-01+012"));
+  EXPECT_EQ(asked + 1, Calls(Streams, ListenerSubscriptionProc)) << "it may be the latest, too";
 }
 
 TEST_F(Groups, AHeartbeatsNewsAreForTheirStreamAlone) {
