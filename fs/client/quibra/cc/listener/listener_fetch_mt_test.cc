@@ -512,7 +512,9 @@ TEST_F(Fetching, DoesNotSpinWhileANotificationFetchIsHeldUp) {
   AddTopic(3);
   Inject(Streams, MessageFetchProc, {.delayMillis = Fault::Long});
   TestConsumer consumer;
-  ASSERT_EQ(0, consumer.Assign(topic_, {0, 1, 2}));
+  ASSERT_EQ(0, consumer.Assign(topic_, {0}));
+  ASSERT_TRUE(Eventually([this] { return AnyDelayed(); }));
+  ASSERT_EQ(0, consumer.Assign(topic_, {1, 2}));
   EXPECT_FALSE(consumer.Poll(4000));
   EXPECT_LE(Calls(Streams, MessageFetchProc), 5);
 }
