@@ -190,8 +190,8 @@ class QuibraClient : public QuibraMagic {
   // asked.
   static int StatPartition(StreamScope& stream, std::string_view topicName, int feedId,
                            uint32_t topicUniq, bool headOnly, TopicFeedStatInfo* fstat);
-  // Gives the offset of the partition's last message, or -1 if it has no rows. Asks only the tablet
-  // that holds its newest rows.
+  // Gives the offset of the partition's last message, or -1 if it has no rows. Asks the tablet for
+  // the newest rows, and the others only if that one has none.
   static int FindMaxSeq(StreamScope& stream, std::string_view topicName, int feedId,
                         uint32_t topicUniq, int64_t* maxSeq);
 

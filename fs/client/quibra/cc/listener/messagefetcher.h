@@ -35,7 +35,7 @@ class MessageFetcher {
   // messages again. Does nothing if another request does that already.
   void ListenLocked();
   // Has the inactive partitions fetched although no notice has come: after this time, and then more
-  // and more rarely, but at least every half an hour.
+  // and more rarely, but at least every half hour.
   void AskAgainLocked(uint64_t afterMillis);
   bool IsFetchingLocked() const { return numFetching_ > 0; }
   void CloseLocked() { mainCV_.notify_all(); }
