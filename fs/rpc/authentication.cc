@@ -67,8 +67,7 @@ struct RpcBinding::Challenge {
     Connection* const conn = binding->challenged_;
     if (!conn || conn->myConnId() != challenge->connId) return;
     binding->Authenticated(challenge.get(), err);
-    // Reads on, see Incoming::MessageArrived.
-    if (conn->myConnId() == challenge->connId) conn->incoming()->DropData();
+    if (conn->myConnId() == challenge->connId) conn->incoming()->SessionStarted();
   }
 };
 

@@ -89,7 +89,7 @@ void Incoming::ReadAll() {
   TakeBuffered();
   const uint64_t most = accepted_ ? BytesOfPeersInARow : BytesInARow;
   for (uint64_t taken = 0; taken < most;) {
-    if (closed() || piece_ == Piece::Untaken || isUnfinished()) return;
+    if (closed() || mustWait() || isUnfinished()) return;
     uint64_t asked = 0;
     const ssize_t got = Read(most - taken, &asked);
     if (got <= 0) {
@@ -129,7 +129,7 @@ ssize_t Incoming::Read(uint64_t most, uint64_t* asked) {
 }
 
 void Incoming::TakeBuffered() {
-  while (!closed() && piece_ != Piece::Untaken) {
+  while (!closed() && !mustWait()) {
     if (piece_ == Piece::Header) {
       if (accepted_ && frames_ == FramesOfPeersInARow) return server_->FinishLater(this);
       if (!TakeHeader()) return;
@@ -436,6 +436,13 @@ void Incoming::DropData() {
   DataArrived(false);
 }
 
+void Incoming::SessionStarted() {
+  // If the answer has come on another connection, this one may be in the middle of any frame.
+  if (piece_ != Piece::Withheld) return;
+  Expect(Piece::Header, 0);
+  DataArrived(false);
+}
+
 void Incoming::ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   RpcBinding* binding = conn_->binding_;
   const uint32_t program = hdr.program_proc() >> 16;
@@ -506,10 +513,10 @@ void Incoming::MessageArrived() {
   if (!MessageIsSound()) return Close(EFAULT);
   if (request_) return RequestArrived();
   if (bulkLen_ == 0) {
-    // The frames behind the answer to a challenge may need the session key that came with it. They
-    // stay unread until Challenge::Finish has started the session. It reads on only where it has
-    // asked, but the server may answer on another connection of the binding.
-    if (call_->isAuthRequest_ && call_->conn == conn_) Expect(Piece::Untaken, 0);
+    // The frames behind the answer to a challenge may need the session key that came with it.
+    // Challenge::Finish calls SessionStarted only for the connection on which it has asked, but the
+    // server may answer on another one.
+    if (call_->isAuthRequest_ && call_->conn == conn_) Expect(Piece::Withheld, 0);
     return EndCall(0);
   }
   IovCursor place;

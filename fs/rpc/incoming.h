@@ -72,6 +72,10 @@ class Incoming : public ListLink<OpenSockets>,
   void TakeData(RpcWorkArea* wa, IovCursor place);
   void DropData();
 
+  // Call this when a server has answered the challenge and its session has started. Reads what has
+  // arrived behind that answer, if it came on this socket.
+  void SessionStarted();
+
   // call() is the call whose reply or bulk data is arriving. EndCall ends it, for nothing more
   // comes for it. ForgetCall is for a call that has ended otherwise, and skips the rest of its
   // frame.
@@ -85,10 +89,12 @@ class Incoming : public ListLink<OpenSockets>,
     Message,
     Bulk,
     Unwanted,
-    Ticket,   // and the header behind it
-    Untaken,  // bulk data of a request, until its program reads or drops it
+    Ticket,    // and the header behind it
+    Untaken,   // bulk data of a request, until its program reads or drops it
+    Withheld,  // the frames behind the answer to a challenge, until the session has started
   };
 
+  bool mustWait() const { return piece_ == Piece::Untaken || piece_ == Piece::Withheld; }
   void ReadAll();
   ssize_t Read(uint64_t most, uint64_t* asked);
   void TakeBuffered();

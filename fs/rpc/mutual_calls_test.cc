@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <functional>
 #include <future>
 #include <memory>
@@ -13,6 +14,7 @@
 #include <vector>
 
 #include "fs/common/errors.h"
+#include "fs/common/eventually_testing.h"
 #include "fs/common/security/cluster_options.h"
 #include "fs/common/security/security.h"
 #include "fs/proto/common.pb.h"
@@ -341,8 +343,9 @@ TEST(MutualCalls, AnAnswerMayComeRightBehindTheSessionKey) {
   EXPECT_EQ(response.status(), 7);
 }
 
+// Meanwhile a request of the server's arrives where the process has asked.
 TEST(MutualCalls, AServerMayAnswerTheChallengeOnItsOtherConnection) {
-  const Service startsTheProcess;
+  Service another;
   const int listener = socket(AF_INET, SOCK_STREAM, 0);
   ASSERT_EQ(listen(listener, 2), 0);
   sockaddr_in address;
@@ -357,22 +360,37 @@ TEST(MutualCalls, AServerMayAnswerTheChallengeOnItsOtherConnection) {
     }
     return err;
   });
-  const auto find = [](const std::string& ticket) {
-    return std::vector{ticket.empty() ? OtherKey : Service::processTicket_.userkey().key()};
+  const std::string userKey = Service::processTicket_.userkey().key();
+  const auto find = [&](const std::string& ticket) {
+    return std::vector{ticket.empty() ? OtherKey : userKey};
   };
   Wire one(accept(listener, nullptr, nullptr), find), two(accept(listener, nullptr, nullptr), find);
-  const auto serve = [](Wire* wire, Wire* other) {
-    for (Frame called; wire->ReadHead(&called);) {
-      if (called.header.program_proc() >> 16 == SecureServerProgramId) {
-        other->Write(Service::AnswerToChallenge(called, OtherKey));
+  std::atomic<int> replies{0};
+  const auto serve = [&](Wire* wire, Wire* other) {
+    for (Frame frame; wire->ReadReply(&frame);) {
+      if (!frame.header.request()) {
+        ++replies;
+      } else if (frame.header.program_proc() >> 16 == SecureServerProgramId) {
+        Frame request = another.Request(TestProgramId, Answer, Service::calledId_), sync;
+        request.key = userKey;
+        request.message = std::string(1000, 'm');
+        const std::string bytes = wire->Encode(request);
+        wire->WriteBytes(bytes.substr(0, bytes.size() / 2), false);
+        another.own().Write(another.Request(TestProgramId, Answer, Service::ownId_));
+        EXPECT_TRUE(another.own().ReadReply(&sync)) << "the process has read the half by now";
+        other->Write(Service::AnswerToChallenge(frame, OtherKey));
+        another.own().Write(another.Request(TestProgramId, Answer, Service::ownId_));
+        EXPECT_TRUE(another.own().ReadReply(&sync));
+        wire->WriteBytes(bytes.substr(bytes.size() / 2), false);
       } else {
-        called.key = OtherKey;
-        wire->Write(Service::ReplyTo(called, 0));
+        frame.key = OtherKey;
+        wire->Write(Service::ReplyTo(frame, 0));
       }
     }
   };
   std::thread first(serve, &one, &two), second(serve, &two, &one);
   EXPECT_EQ(calls.get(), 0);
+  EXPECT_TRUE(Eventually([&] { return replies == 1; }));
   one.ShutDown();
   two.ShutDown();
   first.join();
