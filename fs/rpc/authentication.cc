@@ -43,10 +43,11 @@ struct RpcBinding::Challenge {
         instance.ClusterOf(*call.callBinding).name == RpcServer::Get()->clusterName();
     const RpcBinding* const peer =
         isOfOwnCluster ? instance.FindSession(key, {}, call.callBinding) : nullptr;
+    if (peer) return session->Join(peer->session_, renewer);
     // A server may also come from an address that the binding doesn't know. It still has one key
     // for both directions, but isn't taken for the peer with that key.
-    const RpcBinding* const back = peer ? peer : instance.FindSession(key, {});
-    back ? session->Join(back->session_, renewer, peer) : session->Start(key, renewer);
+    const RpcBinding* const back = instance.FindSession(key, {});
+    back ? session->BorrowKeys(back->session_, key) : session->Start(key, renewer);
   }
 
   // The connection is being read or closed when this is called, so Finish does the rest from the

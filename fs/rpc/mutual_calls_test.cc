@@ -11,6 +11,7 @@
 #include <semaphore>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "fs/common/errors.h"
@@ -343,59 +344,112 @@ TEST(MutualCalls, AnAnswerMayComeRightBehindTheSessionKey) {
   EXPECT_EQ(response.status(), 7);
 }
 
+// A server with two addresses, which the process calls. `handle` gets each frame together with the
+// connection that brought it and the other one.
+class ServerWithTwoAddresses {
+ public:
+  using Handler = std::function<void(Wire* from, Wire* other, Frame frame)>;
+
+  ServerWithTwoAddresses(const char* cluster, std::vector<std::string> keys, Handler handle)
+      : keys_(std::move(keys)), handle_(std::move(handle)) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    EXPECT_EQ(listen(listener, 2), 0);
+    sockaddr_in address;
+    socklen_t size = sizeof address;
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    const uint32_t ips[] = {Localhost, Localhost + 1};
+    RpcBinding* const binding = RpcBinding::GetBindingTo(2, ips, ntohs(address.sin_port), cluster);
+    calls_ = std::async(std::launch::async, [binding] {
+      int err = 0;
+      for (int i = 0; i < 4 && !err; ++i) {
+        err = RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, nullptr);
+      }
+      return err;
+    });
+    const auto find = [this](const std::string& ticket) {
+      return ticket.empty() ? keys_ : std::vector{Service::processTicket_.userkey().key()};
+    };
+    for (auto& wire : wires_) wire.emplace(accept(listener, nullptr, nullptr), find);
+    close(listener);
+    for (int i = 0; i < 2; ++i) {
+      threads_[i] = std::thread([this, from = &*wires_[i], other = &*wires_[1 - i]] {
+        for (Frame frame; from->ReadReply(&frame);) handle_(from, other, frame);
+      });
+    }
+  }
+  ~ServerWithTwoAddresses() {
+    for (auto& wire : wires_) wire->ShutDown();
+    for (std::thread& thread : threads_) thread.join();
+  }
+
+  // The process calls both connections, each twice. Answers the first failure.
+  int EndOfCalls() { return calls_.get(); }
+
+ private:
+  const std::vector<std::string> keys_;
+  const Handler handle_;
+  std::future<int> calls_;
+  std::optional<Wire> wires_[2];
+  std::thread threads_[2];
+};
+
+bool IsChallenge(const Frame& frame) {
+  return frame.header.program_proc() >> 16 == SecureServerProgramId;
+}
+
 // Meanwhile a request of the server's arrives where the process has asked.
 TEST(MutualCalls, AServerMayAnswerTheChallengeOnItsOtherConnection) {
   Service another;
-  const int listener = socket(AF_INET, SOCK_STREAM, 0);
-  ASSERT_EQ(listen(listener, 2), 0);
-  sockaddr_in address;
-  socklen_t size = sizeof address;
-  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
-  const uint32_t ips[] = {Localhost, Localhost + 1};
-  RpcBinding* const binding = RpcBinding::GetBindingTo(2, ips, ntohs(address.sin_port), Cluster);
-  auto calls = std::async(std::launch::async, [binding] {
-    int err = 0;
-    for (int i = 0; i < 4 && !err; ++i) {
-      err = RpcThr::SendRequest(binding, TestProgramId, 1, nullptr, nullptr);
-    }
-    return err;
-  });
-  const std::string userKey = Service::processTicket_.userkey().key();
-  const auto find = [&](const std::string& ticket) {
-    return std::vector{ticket.empty() ? OtherKey : userKey};
+  const auto sync = [&another] {
+    Frame reply;
+    another.own().Write(another.Request(TestProgramId, Answer, Service::ownId_));
+    EXPECT_TRUE(another.own().ReadReply(&reply)) << "what came before has been read by now";
   };
-  Wire one(accept(listener, nullptr, nullptr), find), two(accept(listener, nullptr, nullptr), find);
-  std::atomic<int> replies{0};
-  const auto serve = [&](Wire* wire, Wire* other) {
-    for (Frame frame; wire->ReadReply(&frame);) {
-      if (!frame.header.request()) {
-        ++replies;
-      } else if (frame.header.program_proc() >> 16 == SecureServerProgramId) {
-        Frame request = another.Request(TestProgramId, Answer, Service::calledId_), sync;
-        request.key = userKey;
-        request.message = std::string(1000, 'm');
-        const std::string bytes = wire->Encode(request);
-        wire->WriteBytes(bytes.substr(0, bytes.size() / 2), false);
-        another.own().Write(another.Request(TestProgramId, Answer, Service::ownId_));
-        EXPECT_TRUE(another.own().ReadReply(&sync)) << "the process has read the half by now";
-        other->Write(Service::AnswerToChallenge(frame, OtherKey));
-        another.own().Write(another.Request(TestProgramId, Answer, Service::ownId_));
-        EXPECT_TRUE(another.own().ReadReply(&sync));
-        wire->WriteBytes(bytes.substr(bytes.size() / 2), false);
-      } else {
-        frame.key = OtherKey;
-        wire->Write(Service::ReplyTo(frame, 0));
-      }
+  std::atomic<bool> isAnswered{false};
+  const auto handle = [&](Wire* from, Wire* other, Frame frame) {
+    if (!frame.header.request()) {
+      isAnswered = true;
+    } else if (IsChallenge(frame)) {
+      Frame request = another.Request(TestProgramId, Answer, Service::calledId_);
+      request.key = Service::processTicket_.userkey().key();
+      request.message = std::string(1000, 'm');
+      const std::string bytes = from->Encode(request);
+      from->WriteBytes(bytes.substr(0, bytes.size() / 2), false);
+      sync();
+      other->Write(Service::AnswerToChallenge(frame, OtherKey));
+      sync();
+      from->WriteBytes(bytes.substr(bytes.size() / 2), false);
+    } else {
+      frame.key = OtherKey;
+      from->Write(Service::ReplyTo(frame, 0));
     }
   };
-  std::thread first(serve, &one, &two), second(serve, &two, &one);
-  EXPECT_EQ(calls.get(), 0);
-  EXPECT_TRUE(Eventually([&] { return replies == 1; }));
-  one.ShutDown();
-  two.ShutDown();
-  first.join();
-  second.join();
-  close(listener);
+  ServerWithTwoAddresses server(Cluster, {OtherKey}, handle);
+  EXPECT_EQ(server.EndOfCalls(), 0);
+  EXPECT_TRUE(Eventually([&] { return isAnswered.load(); }));
+}
+
+// Others than the peer may know the key that its session has had.
+TEST(MutualCalls, AServerFromElsewhereIsShownNoLaterKey) {
+  Service peer;
+  const std::string next(32, 'n');
+  peer.Learn(next);
+  Frame proposal = peer.Request(TestProgramId, Answer, Service::ownId_), reply;
+  proposal.header.mutable_nextsessionkey()->set_key(next);
+  proposal.header.set_keynum(0);
+  peer.own().Write(proposal);
+  ASSERT_TRUE(peer.own().ReadReply(&reply));
+  ASSERT_EQ(reply.key, next);
+
+  std::string shown;
+  const auto handle = [&](Wire* from, Wire*, Frame frame) {
+    if (IsChallenge(frame)) return from->Write(Service::AnswerToChallenge(frame, peer.ownKey()));
+    if (!frame.ticket.empty()) shown = frame.header.sessionkey().key();
+    frame.key = next;
+    from->Write(Service::ReplyTo(frame, 0));
+  };
+  EXPECT_EQ(ServerWithTwoAddresses(Another, {next}, handle).EndOfCalls(), 0);
+  EXPECT_EQ(shown, peer.ownKey());
 }
 
 // The process has logged in before the service's own connection came up. So that connection shows

@@ -53,7 +53,7 @@ std::shared_ptr<const PeerTicket> Session::sharedPeer() const {
 }
 
 FrameSeal Session::Introduce(RpcHeader* hdr) const {
-  if (keys_->session) *hdr->mutable_sessionkey() = *keys_->session.key;
+  if (keys_->session) *hdr->mutable_sessionkey() = knowsPeer_ ? *keys_->session.key : borrowed_;
   return {userCipher_, StringRef(ticketAndKeyToUse_.encryptedticket())};
 }
 
@@ -105,10 +105,16 @@ void Session::Start(const Key& key, bool renewer) {
   keys_->renewer = renewer;
 }
 
-void Session::Join(const Session& other, bool renewer, bool isSamePeer) {
+void Session::Join(const Session& other, bool renewer) {
   Begin();
-  ShareKeys(other.keys_, isSamePeer);
-  if (isSamePeer) keys_->renewer = renewer;
+  ShareKeys(other.keys_);
+  keys_->renewer = renewer;
+}
+
+void Session::BorrowKeys(const Session& other, const Key& key) {
+  Begin();
+  borrowed_ = key;
+  ShareKeys(other.keys_, false);
 }
 
 void Session::TakeProposal(const RpcHeader& hdr) {

@@ -66,9 +66,13 @@ class Session {
   // there are several such keys the smallest wins, so that both sides end with the same one.
   // `renewer` tells whether this process has to renew the key.
   void Start(const Key& key, bool renewer);
-  // The same if that key belongs already to `other`, a session that a peer has opened to this
-  // process. From now on both share their keys, and if `isSamePeer`, the peer's ticket, too.
-  void Join(const Session& other, bool renewer, bool isSamePeer = true);
+  // The same if that key belongs already to `other`, another session with this peer. From now on
+  // both share their keys and the peer's ticket.
+  void Join(const Session& other, bool renewer);
+  // The same if the server may not be the peer of `other`, for others may have learnt that peer's
+  // key. The sessions share their keys, but not the ticket. The server is told no key but `key`,
+  // which it knows already, and can't change the session key.
+  void BorrowKeys(const Session& other, const Key& key);
   bool SharesKeysWith(const Session& other) const { return keys_ == other.keys_; }
   // Call this with each header from the peer, which may propose the next key in it.
   void TakeProposal(const RpcHeader& hdr);
@@ -132,6 +136,7 @@ class Session {
   mutable std::mutex mtx_;
   std::shared_ptr<Keys> keys_ = std::make_shared<Keys>();
   bool knowsPeer_ = true;  // whether keys_->peer belongs to this session's peer
+  Key borrowed_;           // the key that the server has given, if knowsPeer_ is false
   // Replaces keys_ when the session ends, which must not need memory. Made before keys_ is first
   // changed; null until then.
   std::shared_ptr<Keys> keysOfNext_;
