@@ -65,7 +65,9 @@ RpcBinding::Connection* RpcBindingInstance::FindExistingOrCreateAnon(const RpcHe
 RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, const RpcHeader& hdr,
                                                   bool opensSession, uint32_t peerIp) {
   Connection* conn = nullptr;
-  const RpcBinding* const server = opensSession ? nullptr : FindServer(ticket, hdr, peerIp);
+  RpcBinding* const binding = opensSession ? nullptr : FindSession(hdr.sessionkey(), ticket.uid());
+  const RpcBinding* const server =
+      opensSession || binding ? nullptr : FindServer(ticket, hdr, peerIp);
   if (opensSession || server) {
     conn = CreateAnon(peerIp);
     // The addresses in the header aren't taken. Only the one where the peer is seen counts, and
@@ -76,7 +78,7 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
       conn->binding_->peerId_ = hdr.myid();
     }
     if (server) conn->binding_->session()->Join(server->session_, server->session_.isRenewer());
-  } else if (RpcBinding* binding = FindSession(hdr.sessionkey(), ticket.uid())) {
+  } else if (binding) {
     conn = IdleConnection(binding, peerIp);
     std::lock_guard<std::mutex> hold(wkBindingMtx);
     if (!conn) conn = AddConnectionLocked(binding, peerIp);
@@ -104,15 +106,12 @@ RpcBinding* RpcBindingInstance::FindSession(const Key& key, std::optional<uint32
 
 const RpcBinding* RpcBindingInstance::FindServer(const PeerTicket& ticket, const RpcHeader& hdr,
                                                  uint32_t ip) {
-  const bool isTrusted = ticket.allowImpersonation() && !ticket.impersonationScoped();
-  // If a peer has logged in with this key, only its own connections may join that session.
-  if (!isTrusted || FindSession(hdr.sessionkey(), {})) return nullptr;
+  if (!ticket.allowImpersonation() || ticket.impersonationScoped()) return nullptr;
   for (Connection* conn = nullptr; (conn = RpcServer::Get()->NextConnection(conn));) {
     const RpcBinding& binding = *conn->binding_;
     const Session& session = binding.session_;
-    if (binding.isNamed() && binding.port_ == hdr.port() && binding.HasIp(ip) &&
-        session.Knows(hdr.sessionkey()) && !session.peer() &&
-        ClusterOf(binding).name == RpcServer::Get()->clusterName()) {
+    if (binding.port_ == hdr.port() && binding.HasIp(ip) && session.Knows(hdr.sessionkey()) &&
+        !session.hasPeer() && ClusterOf(binding).name == RpcServer::Get()->clusterName()) {
       return &binding;
     }
   }

@@ -107,10 +107,13 @@ class Service {
   }
   // Opens a connection to the process, in place of the last one.
   void Connect() {
+    own_.emplace(ConnectToProcess(), [this](const std::string&) { return keys_; });
+  }
+  static int ConnectToProcess() {
     const sockaddr_in address = AddressOf(PortOfProcess(processTicket_));
     const int sock = socket(AF_INET, SOCK_STREAM, 0);
     EXPECT_EQ(connect(sock, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
-    own_.emplace(sock, [this](const std::string&) { return keys_; });
+    return sock;
   }
   ~Service() {
     own_->ShutDown();
@@ -128,6 +131,28 @@ class Service {
     frame.header.set_connid(connId);
     frame.key = ownKey_;
     return frame;
+  }
+
+  // The first frame of a further connection, which belongs to the session with this key.
+  Frame Introduction(const TicketAndKey& ticket, const std::string& sessionKey, int connId) {
+    Frame first = Request(TestProgramId, Answer, connId);
+    first.ticket = ticket.encryptedticket();
+    first.key = ticket.userkey().key();
+    first.header.mutable_sessionkey()->set_key(sessionKey);
+    first.header.set_port(port());
+    return first;
+  }
+  // Whether the process answers this frame on a new connection.
+  bool LetsIn(const Frame& first) const {
+    const auto find = [this, &first](const std::string&) {
+      std::vector<std::string> keys = keys_;
+      keys.push_back(first.key);
+      return keys;
+    };
+    Wire wire(ConnectToProcess(), find);
+    wire.Write(first);
+    Frame reply;
+    return wire.ReadReply(&reply);
   }
 
   // Lets the process call the service, and answers the request that arrives.
@@ -458,6 +483,7 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeSecond) {
   Ticket scoped;
   scoped.mutable_usercreds()->set_uid(4000);
   scoped.set_canuserimpersonate(true);
+  const TicketAndKey other = standin::MakeTicket(scoped, ClusterKeyBytes);
   scoped.add_impersonateduids(4001);
   const TicketAndKey trusted = MakeTicket(0, ClusterKeyBytes, getuid());
   const struct {
@@ -467,23 +493,23 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeSecond) {
     uint32_t listensAt = Localhost;
     const char* cluster = Cluster;
     int port = 0;  // added to its own
+    std::string key = OtherKey;
   } kCases[] = {
       {"the process's user", trusted, true},
+      {"a user who may act for all others", other, true},
       {"another user", MakeTicket(), false},
       {"a user who may act for some others", standin::MakeTicket(scoped, ClusterKeyBytes), false},
       {"from another address", trusted, false, Localhost + 1},
       {"a server of another cluster", trusted, false, Localhost, Another},
       {"another server, which has given the same key", trusted, false, Localhost, Cluster, 1},
+      {"with another key", trusted, false, Localhost, Cluster, 0, std::string(32, 'a')},
   };
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
     Service service(/*hasOneSession=*/false, c.listensAt, 0, c.cluster);
     const Frame called = service.StartCall();
     service.Connect();
-    Frame first = service.Request(TestProgramId, Answer, 3), reply;
-    first.ticket = c.ticket.encryptedticket();
-    first.key = c.ticket.userkey().key();
-    first.header.mutable_sessionkey()->set_key(OtherKey);
+    Frame first = service.Introduction(c.ticket, c.key, 3), reply;
     first.header.set_port(service.port() + c.port);
     const Frame answer = Service::ReplyTo(called, 1);
     service.own().WriteBytes(service.own().Encode(first) + service.own().Encode(answer), false);
@@ -491,6 +517,10 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeSecond) {
     service.called().Write(Service::ReplyTo(called, 2));
     EXPECT_EQ(service.EndOfCall(), c.taken ? 1 : 2);
     if (!c.taken) continue;
+
+    const bool isOther = c.ticket.usercreds().uid() == 4000;
+    EXPECT_FALSE(service.LetsIn(service.Introduction(isOther ? trusted : other, OtherKey, 4)))
+        << "the service has shown its ticket before";
 
     Frame call = service.Request(TestProgramId, CallBack, 3);
     call.key = OtherKey;
@@ -503,6 +533,35 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeSecond) {
     service.called().Write(Service::ReplyTo(service.StartCall(), 5));
     EXPECT_EQ(service.EndOfCall(), 5) << "calls go where a look-up has found the service";
   }
+}
+
+// Another user may have learnt the session key, and propose it in a session of his own.
+TEST(MutualCalls, NobodyKeepsTheServicesOwnConnectionOut) {
+  Service service(/*hasOneSession=*/false);
+  Frame proposal = service.Request(TestProgramId, Answer, Service::ownId_), reply;
+  proposal.header.mutable_nextsessionkey()->set_key(OtherKey);
+  proposal.header.set_keynum(0);
+  service.own().Write(proposal);
+  ASSERT_TRUE(service.own().ReadReply(&reply));
+  ASSERT_EQ(reply.key, OtherKey);
+  const TicketAndKey trusted = MakeTicket(0, ClusterKeyBytes, getuid());
+  EXPECT_TRUE(service.LetsIn(service.Introduction(trusted, OtherKey, 3)));
+}
+
+TEST(MutualCalls, ANewSessionSharesNoKey) {
+  Service service(/*hasOneSession=*/false);
+  Frame opening = service.Introduction(MakeTicket(0, ClusterKeyBytes, getuid()), OtherKey, 3);
+  opening.header.set_program_proc(SecureServerProgramId << 16 | ChallengeResponseProc);
+  AuthenticationReq challenge;
+  challenge.set_challenge(1);
+  opening.message = challenge.SerializeAsString();
+  EXPECT_TRUE(service.LetsIn(opening));
+  Frame call = service.Request(TestProgramId, Answer, Service::calledId_), reply;
+  call.key = OtherKey;
+  service.called().Write(call);
+  GetattrResponse response;
+  ASSERT_TRUE(service.called().ReadReply(&reply) && response.ParseFromString(reply.message));
+  EXPECT_EQ(response.status(), 0) << "the service hasn't logged in with this key";
 }
 
 // The service logs in only on its own connection.
@@ -564,6 +623,10 @@ TEST(MutualCalls, AServerFromElsewhereSharesTheKeyButNotTheLogin) {
     service.own().Write(Service::ReplyTo(call, 7));
     ASSERT_TRUE(service.own().ReadReply(&reply) && response.ParseFromString(reply.message));
     EXPECT_EQ(response.status(), 7);
+
+    const TicketAndKey trusted = MakeTicket(0, ClusterKeyBytes, getuid());
+    EXPECT_FALSE(service.LetsIn(service.Introduction(trusted, service.ownKey(), 3)))
+        << "the session has a peer";
 
     service.MakeKeyDue();
     call = service.StartCall();
