@@ -215,6 +215,7 @@ TEST_F(SecureBindingTest, TwoNamesOfAClusterMeanTwoSessions) {
   ParseClusterOptions("alias", "secure=true");
   SetUser(1000, "alias");
   // Another cluster's location service may name these addresses before they are used.
+  RpcBinding::GetBindingTo(2, Ips, node_.port());
   RpcBinding* const alias = Bind(2, "alias");
   RpcBinding* const binding = Bind(2);
   const auto countConnections = [this](RpcBinding* to, bool tellsPort) {
@@ -232,6 +233,8 @@ TEST_F(SecureBindingTest, TwoNamesOfAClusterMeanTwoSessions) {
   RpcThr::CloseBinding(alias);
   EXPECT_EQ(countConnections(alias, true), 2u) << "now it is the first";
   EXPECT_EQ(countConnections(binding, false), 1u);
+  RpcThr::CloseBinding(alias);
+  EXPECT_EQ(countConnections(alias, true), 2u) << "the other one is still the second";
   RpcBinding* const atAnotherPort =
       RpcBinding::GetBindingTo(2, Ips, node_.port(), "secure", {.listenPort = 1});
   EXPECT_EQ(countConnections(atAnotherPort, true), 2u) << "another peer, for the server";
