@@ -58,6 +58,7 @@ struct RpcBinding::Challenge {
     if (err == 0) err = challenge->Verdict();
     if (isAnswered && err) challenge->call.callBinding->refusal_ = err;
     GlobalDispatch::ExecuteAt(CpuQ_Rpc, Finish, challenge, err, 0, &challenge->call.globalWA);
+    RpcServer::Get()->LetSessionStart();
   }
 
   static void Finish(void* arg, int err) {

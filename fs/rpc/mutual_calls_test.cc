@@ -383,7 +383,8 @@ class ServerWithTwoAddresses {
     socklen_t size = sizeof address;
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     const uint32_t ips[] = {Localhost, Localhost + 1};
-    RpcBinding* const binding = RpcBinding::GetBindingTo(2, ips, ntohs(address.sin_port), cluster);
+    port_ = ntohs(address.sin_port);
+    RpcBinding* const binding = RpcBinding::GetBindingTo(2, ips, port_, cluster);
     calls_ = std::async(std::launch::async, [binding] {
       int err = 0;
       for (int i = 0; i < 4 && !err; ++i) {
@@ -407,12 +408,14 @@ class ServerWithTwoAddresses {
     for (std::thread& thread : threads_) thread.join();
   }
 
+  int port() const { return port_; }
   // The process calls both connections, each twice. Answers the first failure.
   int EndOfCalls() { return calls_.get(); }
 
  private:
   const std::vector<std::string> keys_;
   const Handler handle_;
+  int port_;
   std::future<int> calls_;
   std::optional<Wire> wires_[2];
   std::thread threads_[2];
@@ -532,6 +535,36 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeSecond) {
     EXPECT_EQ(response.status(), 7);
     service.called().Write(Service::ReplyTo(service.StartCall(), 5));
     EXPECT_EQ(service.EndOfCall(), 5) << "calls go where a look-up has found the service";
+  }
+}
+
+TEST(MutualCalls, TheServicesOwnConnectionMayComeWithTheSessionKey) {
+  const TicketAndKey trusted = MakeTicket(0, ClusterKeyBytes, getuid());
+  Service another;
+  for (int i = 0; i < 5; ++i) {
+    Wire own(Service::ConnectToProcess(), [](const std::string&) { return std::vector{OtherKey}; });
+    ServerWithTwoAddresses server(Cluster, {OtherKey}, [&](Wire* from, Wire*, Frame frame) {
+      if (!IsChallenge(frame)) {
+        frame.key = OtherKey;
+        return from->Write(Service::ReplyTo(frame, 0));
+      }
+      Frame first = another.Introduction(trusted, OtherKey, 3);
+      first.header.set_port(server.port());
+      // The RPC thread is held up, and then finds both frames at once.
+      GlobalDispatchWA wa;
+      const auto wait = [](void*, int) {
+        held.release();
+        released.acquire();
+      };
+      GlobalDispatch::ExecuteAt(CpuQ_Rpc, wait, nullptr, 0, 0, &wa);
+      held.acquire();
+      from->Write(Service::AnswerToChallenge(frame, OtherKey));
+      own.Write(first);
+      released.release();
+    });
+    Frame reply;
+    EXPECT_TRUE(own.ReadReply(&reply));
+    EXPECT_EQ(server.EndOfCalls(), 0);
   }
 }
 

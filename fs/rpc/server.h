@@ -72,6 +72,10 @@ class RpcServer {
   // Reads from the socket when it has its turn, at the end of this round of events or of a later
   // one.
   void FinishLater(Incoming* incoming);
+  // Call this when a server has answered a challenge, and a step in this thread's queue will start
+  // the session. The server's own connections may show the session key already, so sockets of peers
+  // that have connected to this process wait for the next round of events.
+  void LetSessionStart() { startsSession_ = true; }
   // Closes the socket if no more of its ticket or message comes for the time-out of a call.
   void WaitForBytes(Incoming* incoming) { waiting_.PushBack(incoming); }
 
@@ -151,6 +155,7 @@ class RpcServer {
   List<RpcBinding::Connection, ToBeFlushed> toFlush_;
   GlobalDispatchWA flushWA_;
   bool flushQueued_ = false;
+  bool startsSession_ = false;
   std::optional<RpcHeader> header_{std::in_place};
   PeerAccounts accounts_;
 };
