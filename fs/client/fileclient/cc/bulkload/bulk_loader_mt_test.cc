@@ -320,7 +320,7 @@ TEST_F(BulkLoad, ActsOnEachAnswer) {
       ForgeInTables<ImportSegmentResponse>(
           ImportSegmentProc,
           [](ImportSegmentResponse* reply) {
-            if (reply->segments(0).has_splitkey()) return;
+            if (reply->segments().empty() || reply->segments(0).has_splitkey()) return;
             reply->set_status(reply->segments(0).status());
             if (reply->status()) reply->clear_segments();
           },

@@ -253,20 +253,19 @@ TEST_F(RowOperations, PauseBeforeTheyLookForTheirRow) {
       SCOPED_TRACE(std::string(operation.name) + " while its tablet " + what);
       isStream_ = operation.procedure == TopicFeedStatProc;
       Prepare(operation);
-      const auto current = [&] { return Fid(servers_.Tablets(FidOf(table_)).back().fid()); };
-      Fid asked = current();
+      Fid asked = servers_.Tablets(FidOf(table_)).back().fid();
       event(0);
       std::atomic<uint64_t> lookedUpAt = 0;
       std::atomic<int> lookups = 0;
       ForgeInTables<TabletLookupResponse>(
           TabletLookupProc,
-          [&, &what = what, &event = event](TabletLookupResponse*) {
+          [&, &what = what, &event = event](TabletLookupResponse* reply) {
             lookedUpAt = clock().SteadyMillis();
             // So the sleeping thread holds up no work for the server's other tablets.
             if (*what == 'm') {
               EXPECT_TRUE(client_->cidCache_.busyPlaces().NameOf(asked.cid(), asked.cinum()));
             }
-            asked = current();
+            asked = Fid(reply->desc(0).fid());
             if (++lookups <= 3) event(lookups);
           },
           100);

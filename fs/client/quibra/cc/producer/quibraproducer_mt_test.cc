@@ -272,9 +272,10 @@ TEST_F(Producer, FollowsItsTablet) {
   tables_.Split(fid_, "\3p");
   EXPECT_EQ(producer.Deliver(t_), "0@1");
   EXPECT_EQ(Puts(), 3);
+  EXPECT_THAT(clock().TakeSleeps(), ElementsAre());
   tables_.Move(fid_, Head());
   EXPECT_EQ(producer.Deliver(t_), "0@2");
-  EXPECT_THAT(clock().TakeSleeps(), ElementsAre());
+  EXPECT_THAT(clock().TakeSleeps(), ElementsAre(100)) << "the first look-up finds the old place";
 
   // It moves again behind each of the first look-ups, and may do so during a pause, too.
   int moves = 3;
