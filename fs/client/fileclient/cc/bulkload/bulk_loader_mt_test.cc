@@ -308,6 +308,12 @@ TEST_F(BulkLoad, ActsOnEachAnswer) {
        10,
        1,
        {100, 200, 400, 800, 1600, 3200, 6400, 12800}},
+      {"116 before and after much 34",
+       {{116}, {34}, {34}, {34}, {34}, {34}, {34}, {34}, {34}, {34}, {34}, {116}},
+       0,
+       13,
+       1,
+       {100, 200, 400, 800, 1600, 3200, 6400, 12800, 20'000, 20'000, 20'000}},
       {"95", {{EOPNOTSUPP}}, EOPNOTSUPP, 1, 1},
       // The spill's file stays in the old container, so the new tablet answers EBADFD.
       {"the tablet has moved", {}, 0, 3, 2, {}, &standin::TableService::Move},
@@ -432,6 +438,26 @@ TEST_F(BulkLoad, EachSpillOfARequestGetsItsOwnAnswer) {
   EXPECT_THAT(requests, ElementsAre("0", "12345678", "1234678", "1"));
 }
 
+TEST_F(BulkLoad, ABusyTabletIsAwaitedOnceForAllSpillsOfARequest) {
+  const Changed budget(BLQueueSize, 63 << 20);  // enough for one worker
+  Begin(TableToLoad(true), 1);
+  standin::Node& master = MasterOfFirstTablet();
+  master.Inject(DBServerProgramId, ImportSegmentProc, {.delayMillis = Fault::Long});
+  AppendRows(0, 2);
+  ASSERT_TRUE(master.WaitForDelayed(1));
+  AppendRows(2, 9);
+  master.Inject(DBServerProgramId, ImportSegmentProc, {.times = 2, .status = EBUSY});
+  master.EndDelays();
+  ASSERT_EQ(0, loader_->FinishBulkLoad());
+  ExpectRows(9);
+  EXPECT_EQ(Sleeps(2, 20'000), clock().TakeSleeps());
+  std::vector<int> spills;
+  for (const auto& request : TableRequests<ImportSegmentRequest>(ImportSegmentProc)) {
+    spills.push_back(request.segments_size());
+  }
+  EXPECT_THAT(spills, ElementsAre(1, 8, 8, 8));
+}
+
 TEST(SecureBulkLoad, HidesTheRowsOfASecretTable) {
   BulkRig rig({.name = "secure", .secure = true});
   configuredLocalIO = false;
@@ -508,6 +534,16 @@ TEST_F(BulkLoad, NoFailureIsTakenForSuccess) {
     EXPECT_EQ(c.result, loader_->FinishBulkLoad());
     EXPECT_EQ(c.requests, Imports() - requests);
     Heal();
+  }
+
+  // A table that is removed ends the load at once.
+  clock().TakeSleeps();
+  for (const bool full : {true, false}) {
+    Begin(TableToLoad(full));
+    AppendRows(0, 1);
+    cluster_.files().Remove(table_->name());
+    EXPECT_NE(0, loader_->FinishBulkLoad());
+    EXPECT_EQ(Sleeps(), clock().TakeSleeps());
   }
 
   Begin(TableToLoad(false));

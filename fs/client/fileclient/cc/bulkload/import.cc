@@ -40,6 +40,7 @@ constexpr uint64_t SlowImportMillis = 60'000;
 struct Answer {
   int status;
   std::optional<std::string> splitKey = {};
+  bool hasWaited = false;  // the round waits for the busy tablet already
 
   template <class Reply>
   static Answer Of(int status, const Reply& reply) {
@@ -90,6 +91,7 @@ class Import {
   bool gotOn_ = false;      // this round has imported, moved or split a spill
   bool relocated_ = false;  // this round has looked up a spill's tablet again
   std::optional<uint64_t> nextPause_;
+  std::optional<uint64_t> refusedSince_;  // steady ms; set while the tablet says that it is gone
 };
 
 int Import::Round() {
@@ -176,7 +178,9 @@ int Import::SendSegments(std::vector<Answer>* answers) {
     return err;
   }
   if (err) {
-    answers->assign(sent_.size(), {err});  // counts for every spill
+    // The status counts for every spill, but the tablet is busy only once.
+    answers->assign(sent_.size(), {.status = err, .hasWaited = true});
+    answers->front().hasWaited = false;
     return 0;
   }
   for (const ImportSegmentStatus& one : reply.segments()) {
@@ -210,6 +214,7 @@ int Import::ActOn(const Answer& answer, SpillPtr* owner) {
   if (const int err = loader_->GetSavedError()) return err;
   const ThreadIdentity asLoadsUser(loader_->user());  // the last answer may have taken minutes
   BulkLoadSpill* const spill = owner->get();
+  if (answer.status != TabletIsGone) refusedSince_.reset();
   int err = 0;
   switch (answer.status) {
     case 0:
@@ -219,7 +224,7 @@ int Import::ActOn(const Answer& answer, SpillPtr* owner) {
       gotOn_ = true;
       return 0;
     case TabletIsBusy:
-      err = WaitOutBusy(spill);
+      err = answer.hasWaited ? 0 : WaitOutBusy(spill);
       break;
     case StartsElsewhere:
     case TabletIsGone:
@@ -272,9 +277,15 @@ int Import::WaitOutBusy(BulkLoadSpill* spill) {
 int Import::Relocate(BulkLoadSpill* spill, int status) {
   spill->Trace("Retrying the spill after refreshing the tablet", status);
   int err = spill->RefreshTablet();
-  // A tablet that moves may refuse spills before the map names its new place.
   const bool isSame = spill->tabletFid() == tablet_;
-  if (!err && isSame && status == TabletIsGone && nextPause_ == LongestPauseMillis) err = status;
+  if (!isSame) {
+    refusedSince_.reset();
+  } else if (status == TabletIsGone) {
+    // A tablet that moves may refuse spills before the map names its new place.
+    const uint64_t now = Clock::Get().SteadyMillis();
+    if (!refusedSince_) refusedSince_ = now;
+    if (!err && now - *refusedSince_ >= LongestPauseMillis) err = status;
+  }
   if (err && status == FileWontDo) {
     GTRACE(BulkLoadClient, ERROR,
            "RefreshTablet ret error%lld spill%llu.%llu.%llu, tab%llu.%llu.%llu", err,
