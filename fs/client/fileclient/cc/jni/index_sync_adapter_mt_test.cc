@@ -156,7 +156,6 @@ TEST_F(IndexSyncAdapter, ARangeThatNobodyWatchesIsAnError) {
     int check, lookup, err;
   } cases[] = {
       {"a check fails", EACCES, 0, EACCES},
-      {"the same tablet after 116", ESTALE, 0, ESTALE},
       {"the covering fails", ERANGE, EPERM, EPERM},
   };
   for (const auto& c : cases) {
@@ -173,6 +172,13 @@ TEST_F(IndexSyncAdapter, ARangeThatNobodyWatchesIsAnError) {
   EXPECT_EQ(EPERM, adapter_.emplace(table_, 0).addNewKeyRange("a", "b"));
 }
 
+TEST_F(IndexSyncAdapter, ATabletThatRefusesItselfWithoutEndIsAnError) {
+  InjectIntoTables(CheckProc, {.times = 99, .status = ESTALE});
+  Watch({{"a", "b"}});
+  EXPECT_TRUE(ComesWithTime([&] { return Error() != 0; }));
+  EXPECT_EQ(ESTALE, Error());
+}
+
 TEST_F(IndexSyncAdapter, AnErrorOutlastsLaterCoverings) {
   for (const int status : {EACCES, ESTALE}) {
     const auto denials = std::make_shared<std::atomic<int>>(0);
@@ -181,7 +187,7 @@ TEST_F(IndexSyncAdapter, AnErrorOutlastsLaterCoverings) {
       *denials += request.startkey() != "a";
     });
     Watch({{"a", "b"}, {"h", "i"}});
-    ASSERT_TRUE(Eventually([&] { return Error() == status; }));
+    ASSERT_TRUE(ComesWithTime([&] { return Error() == status; }));
     const int before = *denials;
     ASSERT_TRUE(ComesWithTime([&] { return *denials >= before + 3; }));
     EXPECT_EQ(status, Error());

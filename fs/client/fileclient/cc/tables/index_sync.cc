@@ -17,6 +17,7 @@ namespace {
 constexpr auto ThisFile = TraceFile::TablesIndexSync;
 constexpr uint64_t PassMillis = 100;
 constexpr int64_t LongestIntervalUS = 5'000'000;
+constexpr uint64_t RefusedMillis = 300;  // until a tablet that has refused itself is asked again
 
 using Hold = std::lock_guard<std::mutex>;
 using Lock = std::unique_lock<std::mutex>;
@@ -116,15 +117,27 @@ bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
     err_ = err;
   }
   if (IsTabletStale(err_)) {
+    // A tablet that moves may refuse itself before the table's map names its new place.
+    const int status = err_;
+    const bool isPatient = ++refusals_ < 5;
     lock.unlock();
-    table_->table().tablets().InvalidateTabletEntry(*tablet_);
-    parent_->reenqueueKeyRange(this);
+    TabletRef now = tablet_;
+    const auto [lookupErr, isSame] = table_->table().tablets().FollowTablet(status, startKey, &now);
+    const bool again = !lookupErr && isSame && isPatient;
+    if (!again) parent_->reenqueueKeyRange(this);
     lock.lock();
+    if (again && !shouldAbort_) {
+      err_ = 0;
+      waitTill_ = Clock::Get().SteadyMillis() + RefusedMillis;
+      EndLocked(Waiting);
+      return true;
+    }
   }
   if (shouldAbort_ || err_) {
     EndLocked(Aborted);
     return false;
   }
+  refusals_ = 0;
   minReplTs_ = reply.timestamp();
   replicaCaughtUp_ = reply.replicacaughtup();
   waitTill_ = Clock::Get().SteadyMillis() + waitIntervalUS_ / 1000;

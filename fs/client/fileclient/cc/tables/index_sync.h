@@ -68,6 +68,7 @@ class TabletSyncStateTracker {
   int64_t minReplTs_ = 0;
   bool replicaCaughtUp_ = false;
   int err_ = 0;
+  int refusals_ = 0;  // how often in a row the tablet has refused itself
 };
 
 // The trackers of one client, and the thread that has the writer pool check them.

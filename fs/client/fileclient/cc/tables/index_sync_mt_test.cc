@@ -216,7 +216,7 @@ TEST_F(IndexSync, AnErrorEndsATrackerAndStaysToBeRead) {
     int err;
     size_t successors;
   } cases[] = {
-      {{.status = EACCES}, EACCES, 0}, {{.refuse = 2}, ENOSYS, 0}, {{.status = ESTALE}, ESTALE, 1}};
+      {{.status = EACCES}, EACCES, 0}, {{.refuse = 2}, ENOSYS, 0}, {{.status = ERANGE}, ERANGE, 1}};
   for (const auto& c : cases) {
     Heal();
     InjectIntoTables(CheckProc, c.fault);
@@ -226,6 +226,22 @@ TEST_F(IndexSync, AnErrorEndsATrackerAndStaysToBeRead) {
     EXPECT_EQ(c.err, tracker->err());
     EXPECT_EQ(c.successors, Successors().size()) << c.err;
   }
+}
+
+TEST_F(IndexSync, ATabletThatRefusesItselfIsAskedFiveTimes) {
+  const auto comesWithTime = [&](const std::function<bool()>& holds) {
+    return Eventually([&] { return clock().Advance(100), holds(); });
+  };
+  const Tracker tracker = Track("");
+  for (size_t checks = 1; checks <= 11; checks += 5) {
+    ASSERT_TRUE(comesWithTime([&] { return Checks().size() >= checks; }));
+    ASSERT_TRUE(Eventually([&] { return tracker->EstimatedWaitMs() > 0; }));
+    InjectIntoTables(CheckProc, {.times = checks == 11 ? 99 : 4, .status = ESTALE});
+  }
+  ASSERT_TRUE(comesWithTime([&] { return tracker->IsAborted(); }));
+  EXPECT_THAT(Checks().size(), testing::AnyOf(16, 17)) << "the successor may have asked, too";
+  EXPECT_EQ(ESTALE, tracker->err());
+  EXPECT_EQ(1, Successors().size());
 }
 
 TEST_F(IndexSync, AbortEndsOneThatIsNewOrWaiting) {
@@ -241,7 +257,7 @@ TEST_F(IndexSync, AbortEndsOneThatIsNewOrWaiting) {
 }
 
 TEST_F(IndexSync, AbortWaitsForACheckThatMayCallTheOwner) {
-  for (const int status : {0, ESTALE}) {
+  for (const int status : {0, ERANGE}) {
     Heal();
     const Tracker tracker = TrackUntilItsCheckHangs(status);
     auto abort = std::async(std::launch::async, [&] { tracker->Abort(); });
