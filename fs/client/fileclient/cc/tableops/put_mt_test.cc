@@ -308,6 +308,50 @@ TEST(Flush, TheTableLearnsFromReplies) {
   EXPECT_EQ(500u, apiCommonGetLastUpdateTime(rig.table_));
 }
 
+TEST(Flush, RowsThatWaitForARefusedTabletGiveItUpWithTheFirst) {
+  PutRig rig;
+  constexpr int Rows = 50;
+  for (int round = 1; round <= 2; ++round) {
+    const int before = rig.TableCalls(PutProc);
+    rig.InjectIntoTables(PutProc,
+                         {.times = 10'000, .delayMillis = standin::Fault::Long, .status = ESTALE});
+    for (int i = 0; i < Rows; ++i) {
+      EXPECT_EQ(0, rig.Put({rig.Telling("k" + std::to_string(i))}, Send));
+    }
+    Told::List told;
+    rig.EndDelaysUntil(
+        std::async(std::launch::async, [&] { told = rig.told_.Once(round * Rows); }));
+    for (const auto& [key, err] : told) EXPECT_EQ(ESTALE, err) << key;
+    // Alone, a row would take ten calls: the tablet refuses it five times, and each time twice.
+    const int calls = rig.TableCalls(PutProc) - before;
+    EXPECT_GE(calls, 10) << "those of an earlier round don't count";
+    EXPECT_LT(calls, 4 * Rows);
+    rig.Heal();
+  }
+  EXPECT_EQ(0, rig.Put("k", SendAndWait));
+}
+
+TEST(Flush, RowsOfAnotherTabletKeepTheirPatience) {
+  PutRig rig(TwoTablets);
+  const auto serverOf = [&](const char* key) -> standin::Node& {
+    TabletRef tablet;
+    EXPECT_EQ(0, rig.table_->table().tablets().GetTabletEntry(key, &tablet));
+    int server = 0;
+    while (!rig.cluster_.IsMaster(tablet->fid.cid(), server)) ++server;
+    return rig.cluster_.server(server);
+  };
+  standin::Node &lost = serverOf("a"), &moving = serverOf("z");
+  ASSERT_NE(&lost, &moving);
+  moving.Inject(DBServerProgramId, PutProc,
+                {.times = 4, .delayMillis = standin::Fault::Long, .status = ESTALE});
+  EXPECT_EQ(0, rig.Put({rig.Telling("z")}, Send));
+  ASSERT_TRUE(moving.WaitForDelayed(1));
+  lost.Inject(DBServerProgramId, PutProc, {.times = 100, .status = ESTALE});
+  EXPECT_EQ(ESTALE, rig.Put("a", SendAndWait));
+  rig.EndDelaysUntil(std::async(std::launch::async, [&] { rig.told_.Once(1); }));
+  EXPECT_THAT(rig.told_.Now(), ElementsAre(Pair("z", 0)));
+}
+
 TEST(Flush, OnlyOneThreadWaitsForATablesNewSchema) {
   PutRig rig;
   const PutRecorder recorder(&rig,
