@@ -434,9 +434,11 @@ TEST_F(Producer, LearnsFromAPutThatItsTopicOrStreamWasMadeAnew) {
   EXPECT_TRUE(recovers());
   streams_.DeleteTopic(fid_, "t");
   // The server needn't say that the topic's metadata is old.
-  Forge<PutResponse>(Tables, PutProc, [](PutResponse* reply) { reply->clear_topicmetaold(); });
+  Forge<PutResponse>(
+      Tables, PutProc, [](PutResponse* reply) { reply->clear_topicmetaold(); }, INT32_MAX);
   EXPECT_EQ(producer.Deliver(t_), "2 0@-1");
   EXPECT_TRUE(Eventually(recovers));
+  Heal();
   EXPECT_EQ(streams_.FindTopic(fid_, "t")->uniq, 2);
 
   MakeStreamAnew();
