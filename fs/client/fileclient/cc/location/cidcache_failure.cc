@@ -120,20 +120,20 @@ int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId,
         last = now;
         LogReport(cid, peer, last);
       });
-  if (err == 0) {
+  const bool isStillMaster =
+      err == 0 && reply.container().has_mserver() &&
+      servers_.AddServer(reply.container().mserver(), rada_->getIPType()) == serverId;
+  if (err == 0 && !isStillMaster) {
     RemoveServer(cid, true, serverId);
     RpcBinding* const master =
         AddContainerInfo(cid, reply.container(), {.isUpdate = true, .onMasterFailover = true});
-    // A server that has restarted may be the master again.
-    FServer* const server = servers_.Get(serverId);
-    if (server && master == server->bindings()[0]) server->markAlive();
     GTRACE(Cidcache, DEBUG,
            "ReportNodeFailure: cid: %llu, server: %lld.%lld.%lld.%lld:%lld, RADA: "
            "%lld.%lld.%lld.%lld:%lld, allocated new master: %lld.%lld.%lld.%lld:%lld",
            cid, PEER_ARGS(peer), PEER_ARGS(last.rada), PEER_ARGS(master ? master->GetPeer() : 0));
     return 0;
   }
-  if (last.err == 0 && last.status == EAGAIN) {
+  if (isStillMaster || (last.err == 0 && last.status == EAGAIN)) {
     GTRACE(Cidcache, DEBUG,
            "ReportNodeFailure: received EAGAIN marking %lld.%lld.%lld.%lld:%lld alive",
            PEER_ARGS(peer));

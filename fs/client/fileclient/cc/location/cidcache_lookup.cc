@@ -172,10 +172,14 @@ int CidCache::FindServerSlowly(const char* function, uint32_t wanted, bool isUpd
     } else if (isUpdate && rada_->HasRadas() && !IsSnapOrMirror(wanted)) {
       // The location service is choosing a master. The location stays in the cache while this asks
       // again, for reads go to a replica meanwhile.
-      if (!fresh && IsTimeToAskAgain(cid)) {
-        fresh = AskForContainer(cid, isUpdate, &location) == 0;
-        if (!fresh) cidTab_.Remove(cid);
-        continue;
+      if (IsTimeToAskAgain(cid)) {
+        const int answer = AskForContainer(cid, isUpdate, &location);
+        if (answer == 0) continue;
+        if (answer == ENOENT) cidTab_.Remove(cid);
+        if (answer != ServerAsksToRetry) {
+          *err = answer;
+          return 0;
+        }
       }
     } else if (!fresh && rada_->HasRadas()) {
       // Removes the location even if it is pinned: the location service may know a better one.
@@ -190,7 +194,7 @@ int CidCache::FindServerSlowly(const char* function, uint32_t wanted, bool isUpd
     } else {
       cidTab_.Remove(cid);
     }
-    if (++fruitless == SoftMountTries && !isHardMount()) {
+    if (++fruitless >= SoftMountTries && !isHardMount()) {
       *err = EAGAIN;
       return 0;
     }

@@ -540,6 +540,7 @@ TEST(CidCache, OnlyUpdatesWaitForAMaster) {
   user.cache.AddSnapMapEntry(snapCid, cid);
   rig.ForgeInfo(cid, [](rada::ContainerInfo* info) { info->clear_mserver(); });
   for (const int lookups : {3, 5}) {
+    ManualClock::ForGood().Advance(99);
     EXPECT_EQ(-EAGAIN, user.Update(cid));
     EXPECT_EQ(0, user.Read(cid));
     EXPECT_EQ(lookups, rig.Lookups()) << "the second call comes right after a question";
@@ -588,6 +589,73 @@ TEST(CidCache, AnUpdateReportsAMasterThatIsDown) {
     EXPECT_EQ(c.reports, rig.Calls(rada::ContainerOnFileServerFailProc));
     EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), SizeIs(c.sleeps));
   }
+}
+
+// What the location service says while an update waits.
+TEST(CidCache, AWaitingUpdateEndsWithItsMountOrItsContainer) {
+  for (const bool isRemoved : {false, true}) {
+    Rig rig;
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({0, 1});
+    int asked = 0;
+    rig.Inject(
+        rada::ContainerLookupProc,
+        {.times = 100, .forge = standin::Change<rada::ContainerLookupResponse>([&](auto* reply) {
+                         reply->mutable_containers(0)->clear_mserver();
+                         if (++asked < 5) return;
+                         if (isRemoved) {
+                           reply->set_status(ENOENT);
+                         } else {
+                           user.cache.setHardMount(false);
+                         }
+                       })});
+    EXPECT_EQ(isRemoved ? -ENOENT : -EAGAIN, user.Update(cid));
+    EXPECT_GE(6, rig.Lookups());
+  }
+}
+
+TEST(CidCache, ReadsGoOnWhileAnUpdateWaits) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0, 1});
+  rig.ForgeInfo(cid, [](rada::ContainerInfo* info) { info->clear_mserver(); });
+  ASSERT_EQ(0, user.Read(cid));
+  rig.cluster_.rada().Heal();
+  int known = 0;
+  rig.Inject(rada::ContainerLookupProc,
+             {.times = 3, .forge = standin::Change<rada::ContainerLookupResponse>([&](auto* reply) {
+                            reply->set_status(ServerAsksToRetry);
+                            known += !user.cache.GetKnownBindings(cid, false).empty();
+                          })});
+  EXPECT_EQ(0, user.Update(cid));
+  EXPECT_EQ(3, known);
+}
+
+TEST(CidCache, ReadsNeedNoMaster) {
+  Rig rig;
+  User user(&rig);
+  user.cache.setHardMount(false);
+  const int cid = rig.cluster_.AddContainer({0, 1});
+  ASSERT_EQ(0, user.Read(cid));
+  rig.cluster_.KillServer(0);
+  user.cache.ReportNodeFailure(cid, user.binding, user.serverId);
+  const int lookups = rig.Lookups();
+  EXPECT_EQ(1, user.Read(cid));
+  EXPECT_EQ(lookups, rig.Lookups()) << "the report has told where the others are";
+}
+
+TEST(CidCache, ReadsKeepAwayFromADeadServerThatIsStillTheMaster) {
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0, 1});
+  ASSERT_EQ(0, user.Read(cid));
+  user.NoAnswer(cid);
+  rig.Forge<rada::ContainerOnFileServerFailResponse>(
+      rada::ContainerOnFileServerFailProc, [&](auto* reply) {
+        reply->set_status(rig.cluster_.Locate(cid, reply->mutable_container()));
+      });
+  EXPECT_EQ(0, user.Update(cid));
+  EXPECT_EQ(1, user.Read(cid));
 }
 
 TEST(CidCache, AMirrorWithoutMasterStaysKnownAsOne) {

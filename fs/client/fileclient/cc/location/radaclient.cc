@@ -82,6 +82,8 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
     }
     if (IsFinal(policy, err, answer) || IsSendersFault(err, request)) {
       if (err == 0) allRadaServersChecked_ = false;
+      // Only this server may be busy, so the next request goes to another one.
+      if (answer == ServerAsksToRetry && !progress.toMaster) radas_.MoveOn(rada, false);
       return err ? err : answer;
     }
     if (err && hardMount_ && outage_->BeginsWithSilence(rada, numRadas, askedMillis)) {

@@ -226,6 +226,14 @@ TEST_F(RadaClientTest, AsksUntilSomebodyAnswers) {
   }
 }
 
+TEST_F(RadaClientTest, AsksAnotherServerAfterABusyOne) {
+  Play({{ServerAsksToRetry}, {0}});
+  RadaClient client("");
+  Connect(&client, 2);
+  EXPECT_EQ(Ask(&client, Plain), "A = 119");
+  EXPECT_EQ(Ask(&client, Plain), "B = 0");
+}
+
 TEST_F(RadaClientTest, PassesOverWhoHangs) {
   const RadaPolicy report = With([](RadaPolicy* policy) { policy->takesTime = true; });
   const RadaPolicy once = With([](RadaPolicy* policy) { policy->maxSilent = 1; });
