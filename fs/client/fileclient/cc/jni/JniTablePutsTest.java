@@ -376,6 +376,7 @@ public class JniTablePutsTest {
       };
       equal("put", 0, own.buffer(new Puts(ASYNC_PUT, "k").cell(1, "q", "v").done(close).build()));
       cluster.fault(Standin.TABLES, Table.PUT, "status=116 times=99");
+      cluster.fault(Standin.TABLES, Table.LOOKUP, "status=116 times=99");
       if (isGoneBefore) {
         cluster.fault(Standin.TABLES, Table.GET, "status=116 times=99");
         equal("a get", 116,

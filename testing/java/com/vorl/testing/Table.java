@@ -25,7 +25,7 @@ import java.util.List;
 public final class Table implements AutoCloseable {
   /** Procedures of table servers. */
   public static final int PUT = 1, SCAN = 2, GET = 3, INCREMENT = 4, CHECK_AND_PUT = 5, APPEND = 6,
-                          UPDATE = 8, JSON_UPDATE = 9, MULTI_GET = 10;
+                          UPDATE = 8, JSON_UPDATE = 9, MULTI_GET = 10, LOOKUP = 21;
 
   public final long client;
   public final long handle;
