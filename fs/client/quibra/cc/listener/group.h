@@ -138,7 +138,8 @@ class Group {
   int ProcessSubscriptionRequest(const std::string& streamName, SubscriptionRequest* request,
                                  SubscriptionResponse* reply, StreamRef* sinfo);
   void UpdateStreamHeartbeatWI(Stream* stream, StreamRef sinfo);
-  void InstallLocked(Membership* member, const TopicSubscription& assignment, Tick sentAt);
+  void InstallLocked(SubscrWorkQueue* queue, Membership* member,
+                     const TopicSubscription& assignment, Tick sentAt);
   void ProcessUpdateWorkItems(Stream* stream);
   void Acknowledge(Stream* stream);
 

@@ -710,6 +710,36 @@ TEST_F(Groups, AnAssignmentOfNothingNeedsNoUniq) {
   EXPECT_EQ(asked + 1, Calls(Streams, ListenerSubscriptionProc)) << "it may be the latest, too";
 }
 
+TEST_F(Groups, AnAssignmentThatWaitsIsReplacedOnlyByALaterOne) {
+  for (const bool isNothingLater : {false, true}) {
+    SCOPED_TRACE(isNothingLater ? "nothing is later" : "nothing is earlier");
+    Member a("a");
+    ASSERT_EQ(0, a.Subscribe({topic_}));
+    ASSERT_TRUE(a.Has(2));
+    HoldUpAHeartbeat(0, /*assignsNothing=*/!isNothingLater);
+    if (isNothingLater) {
+      Forge<SubscriptionResponse>(Streams, ListenerSubscriptionProc, [](auto* reply) {
+        reply->mutable_subscriptions(0)->clear_topicuniq();
+        reply->mutable_subscriptions(0)->clear_feedids();
+      });
+    }
+    {
+      const SubscriptionTurn turn(a.listener());  // so that assignments wait
+      const int asked = Calls(Streams, ListenerSubscriptionProc);
+      a.Refresh();
+      ASSERT_TRUE(Eventually([&] { return Calls(Streams, ListenerSubscriptionProc) > asked; }));
+      Clock::Get().SleepFor(Group::HeartbeatMillis);
+      WithholdNews();
+      MetaServer().EndDelays();
+      EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 1));
+    }
+    EXPECT_TRUE(MoreCalls(ListenerHeartbeatProc, 4));
+    // The server is asked again, for nothing may have been assigned of a former topic.
+    EXPECT_TRUE(a.WasTold(isNothingLater ? "+01-01+01" : "+01"));
+    Heal();
+  }
+}
+
 TEST_F(Groups, AHeartbeatsNewsAreForTheirStreamAlone) {
   // There are more streams than servers, so some streams share their heartbeats.
   std::vector<FidMsg> streams;

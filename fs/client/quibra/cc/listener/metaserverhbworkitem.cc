@@ -180,7 +180,8 @@ void Group::TakeNewsLocked(const RpcBindingAndClusterClient& server,
     } else if (!news.subscriptions().empty()) {
       for (const TopicSubscription& assignment : news.subscriptions()) {
         const auto member = queue.topics.find(assignment.topic());
-        if (member != queue.topics.end()) InstallLocked(&member->second, assignment, sentAt);
+        if (member == queue.topics.end()) continue;
+        InstallLocked(&queue, &member->second, assignment, sentAt);
       }
       EnqueueSubscriptionWorkItemLocked(PROCESS_UPDATE, streamName);
     }

@@ -184,7 +184,7 @@ int Group::Subscribe(Stream* stream, const SubscrWorkItem& item) {
     for (const TopicSubscription& assignment : reply.subscriptions()) {
       const auto member = queue.topics.find(assignment.topic());
       if (member != queue.topics.end()) {
-        InstallLocked(&member->second, assignment, sentAt);
+        InstallLocked(&queue, &member->second, assignment, sentAt);
       } else {
         GTRACE(StreamsListener, ERROR, "Server sent an unknown topic %s",
                PrintableName(assignment.topic()));
@@ -263,14 +263,18 @@ void Group::UpdateStreamHeartbeatWI(Stream* stream, StreamRef sinfo) {
 
 // Assignments.
 
-void Group::InstallLocked(Membership* member, const TopicSubscription& assignment, Tick sentAt) {
+void Group::InstallLocked(SubscrWorkQueue* queue, Membership* member,
+                          const TopicSubscription& assignment, Tick sentAt) {
   // The assignment is for an earlier subscription to a topic of this name.
   if (sentAt < member->askedAt) return;
   TopicUpdate update = UpdateOf(member->topic, assignment);
   const std::optional<TopicUpdate>& pending = member->pending;
-  if (pending && pending->err == 0 && update.err == 0 && update.topicUniq == pending->topicUniq &&
-      update.updateSeqNum <= pending->updateSeqNum) {
-    return;
+  if (pending && pending->err == 0 && update.err == 0) {
+    // If one of the two lacks a uniq, it may be for a former topic, whose numbers say nothing.
+    const bool isUnclear = !update.topicUniq != !pending->topicUniq;
+    queue->askAgain |= isUnclear;
+    const bool isComparable = isUnclear || update.topicUniq == pending->topicUniq;
+    if (isComparable && update.updateSeqNum <= pending->updateSeqNum) return;
   }
   member->pending = std::move(update);
   member->pendingSince = sentAt;
