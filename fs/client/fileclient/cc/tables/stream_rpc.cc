@@ -122,7 +122,10 @@ void AddUp(const TopicFeedStatInfo& part, TopicFeedStatInfo* sum) {
   sum->set_physicalsize(sum->physicalsize() + part.physicalsize());
   sum->set_logicalsize(sum->logicalsize() + part.logicalsize());
   if (part.has_minseq() && !sum->has_minseq()) sum->set_minseq(part.minseq());
-  if (part.has_maxseq()) sum->set_maxseq(part.maxseq());
+  // A tablet without messages may tell of the partition, too, with -1.
+  if (part.has_maxseq() && (!sum->has_maxseq() || part.maxseq() > sum->maxseq())) {
+    sum->set_maxseq(part.maxseq());
+  }
   if (!part.has_timerange()) return;
   const TimeRange known = sum->has_timerange() ? sum->timerange() : part.timerange();
   sum->mutable_timerange()->set_mints(std::min(known.mints(), part.timerange().mints()));

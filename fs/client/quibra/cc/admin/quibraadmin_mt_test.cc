@@ -413,8 +413,16 @@ TEST_F(Admin, FindsTheLastMessageInWhicheverTabletItLies) {
       {"all are merged", [&] { tables_.Merge(fid_, ""); }, 9},
       {"no messages", [&] { drop(0); }, -1},
   };
-  for (const bool exact : {false, true}) {
+  const auto tellOfNone = [](TopicFeedStatResponse* reply) {
+    if (reply->feedinfos().empty() && !reply->status()) reply->add_feedinfos()->set_maxseq(-1);
+  };
+  const struct {
+    const char* what;
+    bool exact = false, tellsOfNone = false;
+  } statistics[] = {{"rough"}, {"exact", true}, {"exact, with -1 for no messages", true, true}};
+  for (const auto& [kind, exact, tellsOfNone] : statistics) {
     streams_.SetExactStatistics(exact);
+    if (tellsOfNone) Forge<TopicFeedStatResponse>(Streams, TopicFeedStatProc, tellOfNone, 99);
     const std::string path = NewPath();
     fid_ = cluster_.AddStream(path);
     streams_.AddTopic(fid_, "t", 3);
@@ -425,7 +433,7 @@ TEST_F(Admin, FindsTheLastMessageInWhicheverTabletItLies) {
       change();
       int64_t end;
       EXPECT_EQ(0, QuibraClient::FindMaxSeq(stream, "t", 1, 1, &end));
-      EXPECT_EQ(last, end) << what << (exact ? ", exact statistics" : "");
+      EXPECT_EQ(last, end) << what << ", statistics: " << kind;
     }
   }
   streams_.SetExactStatistics(false);
