@@ -740,6 +740,28 @@ TEST_F(Groups, AnAssignmentThatWaitsIsReplacedOnlyByALaterOne) {
   }
 }
 
+TEST_F(Groups, AnOvertakenFirstAssignmentIsAskedForAgain) {
+  const auto assignNothing = [this] {
+    Forge<SubscriptionResponse>(Streams, ListenerSubscriptionProc, [](auto* reply) {
+      reply->mutable_subscriptions(0)->clear_topicuniq();
+      reply->mutable_subscriptions(0)->clear_feedids();
+    });
+  };
+  Member a("a");
+  assignNothing();
+  ASSERT_EQ(0, a.Subscribe({topic_}));
+  ASSERT_TRUE(MoreCalls(ListenerSubscrUpdateAckProc, 1));
+  HoldUpAHeartbeat(0);
+  Heal();
+  assignNothing();
+  const int acknowledged = Calls(Streams, ListenerSubscrUpdateAckProc);
+  a.Refresh();
+  ASSERT_TRUE(
+      Eventually([&] { return Calls(Streams, ListenerSubscrUpdateAckProc) > acknowledged; }));
+  MetaServer().EndDelays();
+  EXPECT_TRUE(a.WasTold("+01"));
+}
+
 TEST_F(Groups, AHeartbeatsNewsAreForTheirStreamAlone) {
   // There are more streams than servers, so some streams share their heartbeats.
   std::vector<FidMsg> streams;

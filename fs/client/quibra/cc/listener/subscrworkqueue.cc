@@ -19,12 +19,12 @@ namespace {
 constexpr auto ThisFile = TraceFile::Subscrworkqueue;
 
 // Whether `update` is older than the assignment with this `seq`. An error has no number, so it is
-// never older. Nor is it if the topic was made anew, for then the numbers may begin at 1 again. An
-// assignment without a uniq may be for a former topic, so it counts as older, but the server has to
-// be asked again.
+// never older. Nor is it if the topic was made anew, for then the numbers may begin at 1 again. If
+// one of the two assignments lacks a uniq, it may be for a former topic. So `update` counts as
+// older then, but the server has to be asked again.
 bool IsBehind(const TopicUpdate& update, uint32_t topicUniq, int64_t seq) {
   const bool isOlder = update.topicUniq == topicUniq && update.updateSeqNum < seq;
-  return update.err == 0 && (isOlder || !update.topicUniq);
+  return update.err == 0 && (isOlder || !update.topicUniq || !topicUniq);
 }
 
 TopicUpdate UpdateOf(const TopicRef& topic, const TopicSubscription& assignment) {
@@ -303,7 +303,7 @@ void Group::ProcessUpdateWorkItems(Stream* stream) {
     // under way.
     if (member.appliedAt > member.pendingSince &&
         IsBehind(*update, topic.topicUniq_, topic.updateSeqNum_)) {
-      queue.askAgain |= !update->topicUniq;
+      queue.askAgain |= !update->topicUniq || !topic.topicUniq_;
       continue;
     }
     GTRACE(StreamsListener, DEBUG, "%s:Processing for topic %s updateSeqNum %ld",
