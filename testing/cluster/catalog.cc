@@ -131,13 +131,13 @@ int Catalog::OriginLocked(int cid) const {
   return found == snapshotContainers_.end() ? cid : found->second.cid;
 }
 
-int Catalog::Locate(int cid, rada::ContainerInfo* info) const {
+int Catalog::Locate(int cid, rada::ContainerInfo* info) {
   std::lock_guard<std::mutex> hold(mtx_);
   info->set_containerid(cid);
   const int origin = OriginLocked(cid);
   const auto found = containers_.find(origin);
   if (found == containers_.end()) return ENOENT;
-  const Container& container = found->second;
+  Container& container = found->second;
   const Volume& volume = volumes_.at(container.volume);
 
   info->set_volumeid(volume.id);

@@ -97,7 +97,7 @@ class Catalog {
 
   // Describes a container, or a snapshot's container. Returns 0, ENOENT if there is none, or ESRCH
   // while all its servers are dead.
-  int Locate(int cid, rada::ContainerInfo* info) const;
+  int Locate(int cid, rada::ContainerInfo* info);
   // Whether a container, or a snapshot's container, lies on this server.
   bool IsOn(int cid, int server) const { return RoleOf(cid, server) != Role::None; }
   // A snapshot's container has no master.
@@ -134,7 +134,7 @@ class Catalog {
     int volume;
     std::vector<int> servers;
     int master;
-    mutable bool hidesMaster = false;  // until it was asked for once
+    bool hidesMaster = false;  // until the container is described once
   };
   struct SnapshotContainer {
     int cid;  // the container that this one is a copy of

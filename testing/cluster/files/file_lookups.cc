@@ -67,7 +67,8 @@ int Walk(const Inodes& inodes, const PathWalkPlusRequest& request, PathWalkPlusR
     if (at->Is(FTVolLink)) stop = WalkAbortedAtVolLink;
     if (stop != WalkDone) break;
   }
-  stop == WalkDone ? reply->clear_pstatus() : reply->set_pstatus(stop);
+  reply->clear_pstatus();
+  if (stop != WalkDone) reply->set_pstatus(stop);
   return 0;
 }
 

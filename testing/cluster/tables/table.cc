@@ -149,12 +149,12 @@ int Tables::ContainerAt(int volume, int slot) {
 int Tables::ChooseContainerLocked(const Table& table, const std::string& startKey,
                                   const std::string& endKey) {
   const auto masterOf = [this](int cid) {
-    rada::ContainerInfo info;
-    catalog_->Locate(cid, &info);
-    return info.mserver().serverid();
+    int server = 0;
+    while (server < servers_ && !catalog_->IsMaster(cid, server)) ++server;
+    return server;
   };
   const std::shared_ptr<Tablet> present = table.TabletAtLocked(startKey);
-  std::vector<uint64_t> neighbours;
+  std::vector<int> neighbours;
   std::map<int, int> load;
   for (const auto& [key, tablet] : table.tablets) {
     ++load[tablet->fid.cid()];

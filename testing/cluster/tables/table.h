@@ -40,7 +40,8 @@ struct Table : std::enable_shared_from_this<Table> {
   std::shared_ptr<const Schema> schema;
   std::map<std::string, std::shared_ptr<Tablet>, std::less<>> tablets;  // by start key
   uint64_t mapVersion = 1;
-  Tablet* former = nullptr;  // has moved or was merged, but one more look-up may find it
+  // Has moved or was merged last, but one more look-up may find it. `Tables` keeps it.
+  Tablet* former = nullptr;
 
   std::atomic<int64_t> lastPutTs = 0;
   std::atomic<int64_t> heldAt = -1;  // the time that replication has reached, while a test holds it

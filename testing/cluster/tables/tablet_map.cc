@@ -13,19 +13,21 @@ void Describe(const Tablet& tablet, TabletDesc* desc) {
 }
 
 // When a tablet has moved or was merged, its old server refuses calls a moment before the map is up
-// to date: the first look-up after such a refusal still finds the old tablet.
-bool FindsFormer(Table* table, const std::string& key) {
+// to date: the first look-up after such a refusal still finds the old tablet. Returns that tablet,
+// or null.
+const Tablet* TakeFormer(Table* table, const std::string& key) {
   Tablet* const former = table->former;
-  if (!former || !former->Holds(key)) return false;
+  if (!former || !former->Holds(key)) return nullptr;
   std::lock_guard<std::mutex> hold(former->mtx);
-  if (former->hasRefused) table->former = nullptr;
-  return former->hasRefused;
+  if (!former->hasRefused) return nullptr;
+  table->former = nullptr;
+  return former;
 }
 
 int Lookup(Tables*, Table* table, const TabletLookupRequest& request, TabletLookupResponse* reply) {
   const std::shared_ptr<Tablet> first = table->TabletAtLocked(request.key());
   if (!first) return ENOENT;
-  if (const Tablet* const former = table->former; FindsFormer(table, request.key())) {
+  if (const Tablet* const former = TakeFormer(table, request.key())) {
     Describe(*former, reply->add_desc());
     reply->set_version(table->mapVersion - 1);
     reply->set_numtotaltablets(table->tablets.size());

@@ -80,12 +80,12 @@ TEST_F(Changes, RemovalLooksAStaleDirectoryUpOnceMore) {
 }
 
 TEST_F(Changes, OneRemovalStopsAtAFailureAndTheOtherGoesOn) {
-  for (const char* path : {"/t/a", "/t/b", "/t/c"}) files_.MakeFile(path);
+  for (const char* path : {"/t/d/a", "/t/d/b", "/t/d/c"}) files_.MakeFile(path);
   Inject(UnlinkProc, {.times = 2, .status = EACCES});
   EXPECT_EQ(RemoveTree(false, "t"), EACCES);
-  EXPECT_EQ(files_.List("/t").size(), 3u);
+  EXPECT_EQ(files_.List("/t/d").size(), 3u);
   EXPECT_EQ(RemoveTree(true, "t"), ENOTEMPTY);
-  EXPECT_EQ(files_.List("/t").size(), 1u);
+  EXPECT_EQ(files_.List("/t/d").size(), 1u);
 }
 
 TEST_F(Changes, AMountWithinATreeIsEmptiedByRmdirsAlone) {
