@@ -119,7 +119,7 @@ void AddRow(const PartitionKey& key, uint64_t keySize, std::string_view row,
     TopicFeedStatInfo* first = reply->add_feedinfos();
     first->set_seqprefix(std::string(key.prefix));
     first->set_feedid(key.partition);
-    first->set_minseq(*key.offset);
+    if (*key.offset > 0) first->set_minseq(*key.offset);
   }
   TopicFeedStatInfo& info = *reply->mutable_feedinfos()->rbegin();
   const std::string_view bytes = FamilyOf(row, Messages);
@@ -128,7 +128,7 @@ void AddRow(const PartitionKey& key, uint64_t keySize, std::string_view row,
   Document::ComputeSizePostUncompression(Ref(bytes), &isCompressed, &plainSize);
   info.set_physicalsize(info.physicalsize() + keySize + bytes.size());
   info.set_logicalsize(info.logicalsize() + keySize + plainSize);
-  info.set_maxseq(EndOf(key, row) - 1);
+  if (const int64_t last = EndOf(key, row) - 1) info.set_maxseq(last);
 
   Arena arena;
   const Document* doc = ParseDocument(bytes, false, &arena);

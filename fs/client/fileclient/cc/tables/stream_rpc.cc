@@ -121,10 +121,11 @@ int StatFrom(Inode* inode, TopicFeedStatRequest* request, TopicFeedStatResponse*
 void AddUp(const TopicFeedStatInfo& part, TopicFeedStatInfo* sum) {
   sum->set_physicalsize(sum->physicalsize() + part.physicalsize());
   sum->set_logicalsize(sum->logicalsize() + part.logicalsize());
-  if (part.has_minseq() && !sum->has_minseq()) sum->set_minseq(part.minseq());
-  // A tablet without messages may tell of the partition, too, with -1.
-  if (part.has_maxseq() && (!sum->has_maxseq() || part.maxseq() > sum->maxseq())) {
-    sum->set_maxseq(part.maxseq());
+  // A server may leave out an offset that is 0, and tell of a tablet without messages, too, with -1.
+  if (part.has_maxseq() || part.logicalsize() > 0) {
+    const bool isFirst = !sum->has_maxseq() || sum->maxseq() < 0;
+    if (isFirst) sum->set_minseq(part.minseq());
+    if (isFirst || part.maxseq() > sum->maxseq()) sum->set_maxseq(part.maxseq());
   }
   if (!part.has_timerange()) return;
   const TimeRange known = sum->has_timerange() ? sum->timerange() : part.timerange();
