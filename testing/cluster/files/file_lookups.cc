@@ -56,8 +56,6 @@ int Walk(const Inodes& inodes, const PathWalkPlusRequest& request, PathWalkPlusR
     PathWalkComponentResult* result = reply->add_presult();
     at->fid.CopyTo(result->mutable_node());
     at->Describe(result->mutable_attr());
-    // Like any field, this may be left out if it has its default value.
-    if (at->Is(FTRegular)) result->mutable_attr()->clear_type();
     if (const uint32_t origin = inodes.OriginOf(at->fid.cid)) {
       result->mutable_snapmap()->set_snapcid(at->fid.cid);
       result->mutable_snapmap()->set_rwcid(origin);

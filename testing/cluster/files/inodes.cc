@@ -133,6 +133,8 @@ void Inode::Describe(AttrMsg* to) const {
   if (contents) usage = contents->usage();
   to->set_size(usage.size);
   to->set_nblocks(usage.pages);
+  // Like any field whose absence says nothing else, this is left out if it has its default value.
+  if (Is(FTRegular)) to->clear_type();
 }
 
 void Inode::StampChanged() {

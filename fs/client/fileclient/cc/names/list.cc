@@ -148,7 +148,7 @@ bool MayPassWhoLists(const AttrMsg& dir) {
 // Whether the entry's path can be cached. The path of a link stands for what the link leads to.
 bool IsWorthCaching(const ReaddirEnt& entry) {
   const AttrMsg& attr = entry.attr();
-  return attr.has_type() && attr.type() != FTSymlink && attr.type() != FTVolLink &&
+  return entry.has_attr() && attr.type() != FTSymlink && attr.type() != FTVolLink &&
          entry.has_node() && !IsDots(entry.name());
 }
 
