@@ -144,8 +144,18 @@ void RowReader::Send(int family, std::string_view bytes, std::string* payload, I
 
 void RowReader::Read(std::string_view key, std::string_view row, std::string* payload,
                      Index* index) const {
-  if (schema_.attr.json()) return ReadDocument(key, row, payload, index);
-  ReadCells(key, row, payload, index);
+  schema_.attr.json() ? ReadDocument(key, row, payload, index)
+                      : ReadCells(key, row, payload, index);
+  // A server may also name families in which the row has nothing.
+  if (index->empty()) return;
+  const auto isNamed = [index](int id) {
+    return std::any_of(index->begin(), index->end(),
+                       [id](const auto& one) { return one.id() == id; });
+  };
+  for (const ColumnFamilyAttr& family : schema_.families) {
+    const int id = family.schfamily().id();
+    if (Wants(id) && !isNamed(id)) index->Add()->set_id(id);
+  }
 }
 
 bool RowReader::Holds(std::string_view key, std::string_view row) const {

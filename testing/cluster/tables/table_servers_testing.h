@@ -81,6 +81,7 @@ class TableServers : public testing::Test {
                    PayloadReader* in) const {
     std::string text;
     for (const FamilyValueIndex& family : index) {
+      if (family.length() == 0) continue;
       const std::string_view bytes = in->Take(family.length());
       Arena arena;
       text += std::to_string(family.id()) + '(' +

@@ -159,6 +159,7 @@ TableService::Row TableService::Get(const FidMsg& table, const std::string& key)
   Row row;
   size_t at = 0;
   for (const FamilyValueIndex& family : index) {
+    if (family.length() == 0) continue;
     row[visit.schema().Family(family.id())->name()] = payload.substr(at, family.length());
     at += family.length();
   }

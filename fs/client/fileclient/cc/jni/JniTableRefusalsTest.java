@@ -152,7 +152,7 @@ public class JniTableRefusalsTest {
     equal("requests beside " + key, before, requests());
     for (Table table : List.of(cells, documents)) {
       equal("flush of " + key, 0, table.flush());
-      equal("families of " + key, 1, table.result(key).cfIds.length);
+      equal("families of " + key, table == cells ? 2 : 1, table.result(key).cfIds.length);
       equal("families of the refused row", 0, table.result("k").cfIds.length);
     }
   }

@@ -131,6 +131,7 @@ int Assemble(Arena* arena, std::vector<Piece> pieces, Document* root) {
 
 int MakeRecord(Arena* arena, Inode* table, const StringRef& key, std::vector<PerCFRowCol>& pieces,
                JsonRecord** out) {
+  std::erase_if(pieces, [](const PerCFRowCol& piece) { return piece.cfRowCol.empty(); });
   std::vector<PerCFRowCol*> pointers(std::max<size_t>(pieces.size(), 1));
   for (size_t i = 0; i < pieces.size(); ++i) pointers[i] = &pieces[i];
   auto* const record = new (arena->AllocateAligned(sizeof(JsonRecord)))

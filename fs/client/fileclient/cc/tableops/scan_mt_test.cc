@@ -524,19 +524,20 @@ TEST_F(Scan, OfAStreamDecompressesIfItIsToldTo) {
   for (const bool decompress : {false, true}) {
     Scanner scanner;
     ASSERT_EQ(0, Begin(&scanner, decompress));
-    Feed(&scanner, {small, plain, damaged, small});
-    ScannedRow rows[5];
+    Feed(&scanner, {small, plain, damaged, small, ""});
+    ScannedRow rows[6];
     int count = 0;
-    ASSERT_EQ(0, scanner.Next(5, rows, &count));
-    ASSERT_EQ(4, count);
+    ASSERT_EQ(0, scanner.Next(6, rows, &count));
+    ASSERT_EQ(5, count);
     const std::string expected[] = {decompress ? plain : small, plain, damaged,
-                                    decompress ? plain : small};
+                                    decompress ? plain : small, ""};
     for (int i = 0; i < count; ++i) {
       EXPECT_TRUE(NumberedKey(i) + expected[i] + expected[i] ==
                   std::string(rows[i].data, 5 + rows[i].rowLength));
       EXPECT_EQ(std::ssize(expected[i]), rows[i].fLengths[0]);
     }
     EXPECT_EQ(decompress, rows[2].err != 0);
+    EXPECT_EQ(0, rows[4].err) << "a row may have nothing in its families";
   }
 }
 

@@ -52,6 +52,7 @@ int DecompressRows(Scanner::BufferInfo* buffer) {
     in += row.keyLength;
     for (int f = 0; f < row.families; ++f) {
       const StringRef value(in, row.fLengths[f]);
+      if (value.empty()) continue;  // the row has nothing in this family
       uint32_t used = 0;
       if (const int err = Document::DecompressSerializedDoc(value, reinterpret_cast<uint8_t*>(out),
                                                             plain.get() + room - out, &used)) {

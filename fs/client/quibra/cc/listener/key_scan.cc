@@ -38,16 +38,18 @@ int ScanKeyRange(StreamScope& stream, const QuibraKeyFormat::Range& range, const
 }
 
 JsonRecord* DecodeScannedRow(const StreamScope& stream, const ScannedRow& row, Arena* arena) {
-  if (row.err || row.families == 0) return nullptr;
+  if (row.err || row.rowLength == 0) return nullptr;
   std::vector<PerCFRowCol> pieces(row.families);
   std::vector<PerCFRowCol*> pointers;
   const char* next = row.data + row.keyLength;
   for (int i = 0; i < row.families; next += row.fLengths[i++]) {
+    if (row.fLengths[i] == 0) continue;  // the row has nothing in this family
     pointers.push_back(&(pieces[i] = {row.fIds[i], StringRef(next, row.fLengths[i])}));
   }
   auto* const record = new (arena->AllocateAligned(sizeof(JsonRecord))) JsonRecord(
       row.data, row.keyLength, arena, /*isRoot=*/true, /*isArray=*/false, /*createDocument=*/false);
-  const int err = JsonCoDec::decode(arena, stream.inode(), pointers.data(), row.families, record);
+  const int err =
+      JsonCoDec::decode(arena, stream.inode(), pointers.data(), pointers.size(), record);
   return err ? nullptr : record;
 }
 

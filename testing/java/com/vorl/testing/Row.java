@@ -20,6 +20,7 @@ public record Row(String key, List<Cell> cells) {
     List<Cell> cells = new ArrayList<>();
     for (int i = 0; i < result.cfIds.length; i++) {
       int end = i + 1 < result.cfIds.length ? result.familyOffsets[i + 1] : result.bufSize;
+      if (end == result.familyOffsets[i]) continue; // the row has nothing in this family
       ByteBuffer in = ByteBuffer.wrap(result.bufBytes, 0, end).order(ByteOrder.LITTLE_ENDIAN);
       in.position(result.familyOffsets[i]);
       Check.equal("the start of a family", MAP, in.get() & 255);
