@@ -20,6 +20,7 @@
 #include "testing/cluster/standin_process.h"
 #include "testing/cluster/stream_keys.h"
 #include "testing/cluster/tables/table_service.h"
+#include "testing/cluster/terse_replies_testing.h"
 
 namespace vorl::fs {
 namespace {
@@ -107,6 +108,8 @@ int SetUpCluster(Cluster& cluster) {
 // The process has only one cluster, as the library starts only once. The cluster runs in another
 // process, so that this one's memory grows only by what the library takes.
 standin::StandinProcess& Standin() {
+  [[maybe_unused]] static const bool isTerse =
+      getenv("VORL_TERSE_REPLIES") && (standin::TerseReplies::Send(VORL_DESCRIPTORS), true);
   static standin::StandinProcess process({.servers = Servers, .secure = true});
   [[maybe_unused]] static const int once =
       (Clock::Set(new HurriedClock), process.Run(+SetUpCluster));

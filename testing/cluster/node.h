@@ -168,6 +168,10 @@ class Node {
   // Complain().
   std::vector<std::string> Complaints() const;
 
+  // Changes the message of each reply that a typed handler has made, at all nodes of this process.
+  // `type` is the message's full name. Set this before there are any nodes.
+  static inline std::function<void(const std::string& type, std::string* reply)> rewriteReply;
+
  private:
   class Connection;
 
@@ -208,6 +212,7 @@ class Node {
       }
       // Partial: a test may want a reply that lacks required fields.
       call.reply = reply.SerializePartialAsString();
+      if (rewriteReply) rewriteReply(reply.GetTypeName(), &call.reply);
     };
   }
 
