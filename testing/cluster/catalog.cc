@@ -147,11 +147,12 @@ int Catalog::Locate(int cid, rada::ContainerInfo* info) {
   if (cid != origin) info->set_snapshotid(snapshotContainers_.at(cid).snapshot);
   if (!volume.sourceVolume.empty()) info->set_mirrorcontainer(1);
 
-  // Live servers come first. Servers that clients can't reach follow, and stand in a list of their
-  // own, too. Dead servers have another list.
+  // Live servers come first, in reverse order: clients mustn't take the first for the master.
+  // Servers that clients can't reach follow, and stand in a list of their own, too. Dead servers
+  // have another list.
   for (const Seen seen : {Seen::Alive, Seen::Unreachable, Seen::Dead}) {
-    for (const int server : container.servers) {
-      const Member& member = servers_[server];
+    for (auto server = container.servers.rbegin(); server != container.servers.rend(); ++server) {
+      const Member& member = servers_[*server];
       if (member.seen != seen) continue;
       *(seen == Seen::Dead ? info->add_iservers() : info->add_aservers()) = member.record;
       if (seen == Seen::Unreachable) *info->add_unreachableservers() = member.record;

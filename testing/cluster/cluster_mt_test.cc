@@ -59,11 +59,11 @@ std::string ReportFailure(Cluster& cluster, int cid, int server, int rada = 0) {
 
 TEST(Cluster, TellsWhereContainersAre) {
   Cluster cluster({.servers = 4});
-  EXPECT_EQ(LookUp(cluster, 1), "0* 1 2");
+  EXPECT_EQ(LookUp(cluster, 1), "2 1 0*");
   const int cid = cluster.AddContainer({3, 0});
-  EXPECT_EQ(LookUp(cluster, cid), "3* 0");
+  EXPECT_EQ(LookUp(cluster, cid), "0 3*");
   cluster.PlaceContainer(cid, {1, 3, 2});
-  EXPECT_EQ(LookUp(cluster, cid), "1* 3 2");
+  EXPECT_EQ(LookUp(cluster, cid), "2 3 1*");
   EXPECT_EQ(LookUp(cluster, cid + 1), "status 2");
 }
 
@@ -74,8 +74,8 @@ TEST(Cluster, FailsOver) {
 
   cluster.KillServer(2);
   EXPECT_THROW(PlainClient(cluster.server(2).port()), std::system_error);
-  EXPECT_EQ(ReportFailure(cluster, cid, 2), "0 1");
-  EXPECT_EQ(LookUp(cluster, cid), "0* 1");
+  EXPECT_EQ(ReportFailure(cluster, cid, 2), "1 0");
+  EXPECT_EQ(LookUp(cluster, cid), "1 0*");
 
   cluster.KillServer(0, Seen::Alive);
   EXPECT_EQ(ReportFailure(cluster, cid, 0), "status 11");
@@ -90,12 +90,12 @@ TEST(Cluster, FailsOver) {
   cluster.ReviveServer(2);
   EXPECT_EQ(LookUp(cluster, cid), "2");
   cluster.ReviveServer(1);
-  EXPECT_EQ(LookUp(cluster, cid), "2* 1");
+  EXPECT_EQ(LookUp(cluster, cid), "1 2*");
 }
 
 TEST(Cluster, HasOneMasterOfItsLocationService) {
   Cluster cluster({.radas = 3});
-  EXPECT_EQ(LookUp(cluster, 1, 1), "0* 1 2");
+  EXPECT_EQ(LookUp(cluster, 1, 1), "2 1 0*");
   EXPECT_EQ(ReportFailure(cluster, 1, 0, 0), "status 11");
   EXPECT_EQ(ReportFailure(cluster, 1, 0, 1), "status 30");
   cluster.location().MoveMaster(2);
@@ -118,7 +118,7 @@ TEST(Cluster, AnswersTheFirstCallOfAClient) {
   request.set_needzkinfo(true);
   using Reply = rada::ContainerRootLookupResponse;
   Reply reply = Ask<Reply>(cluster.rada(), rada::ContainerRootLookupProc, request);
-  EXPECT_EQ(Show(reply.status(), reply.container()), "0* 1 2");
+  EXPECT_EQ(Show(reply.status(), reply.container()), "2 1 0*");
   EXPECT_EQ(reply.container().containerid(), 1);
   EXPECT_EQ(reply.clienttopo(), "/d/r");
   EXPECT_EQ(reply.zkconnectstring(), LocationService::ConnectString);
