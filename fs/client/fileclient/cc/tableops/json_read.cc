@@ -131,6 +131,7 @@ int Assemble(Arena* arena, std::vector<Piece> pieces, Document* root) {
 
 int MakeRecord(Arena* arena, Inode* table, const StringRef& key, std::vector<PerCFRowCol>& pieces,
                JsonRecord** out) {
+  // A server may name families in which the row has nothing.
   std::erase_if(pieces, [](const PerCFRowCol& piece) { return piece.cfRowCol.empty(); });
   std::vector<PerCFRowCol*> pointers(std::max<size_t>(pieces.size(), 1));
   for (size_t i = 0; i < pieces.size(); ++i) pointers[i] = &pieces[i];
@@ -141,15 +142,17 @@ int MakeRecord(Arena* arena, Inode* table, const StringRef& key, std::vector<Per
   return err;
 }
 
-// The pieces of a row, without those that a server names though the row has nothing there. None if
-// the row is missing.
+// The pieces of a row. None if the row is missing.
 std::vector<PerCFRowCol> PiecesOf(const VorlCResult* result) {
   std::vector<PerCFRowCol> pieces;
   if (!result || !result->isJson) return pieces;
+  size_t bytes = 0;
   for (const auto& family : result->columnFamilies) {
     const std::string_view data = static_cast<const VorlCColumnFamily&>(*family).jsonData;
-    if (!data.empty()) pieces.push_back({family->getFamilyId(), StringRef(data)});
+    pieces.push_back({family->getFamilyId(), StringRef(data)});
+    bytes += data.size();
   }
+  if (bytes == 0) pieces.clear();
   return pieces;
 }
 
@@ -275,7 +278,7 @@ JsonRecord* Scanner::jsonScanNext(Arena* arena, int* err) {
   const char* next = StringRef::CopyMem({row.data + row.keyLength, row.rowLength}, arena).data_;
   std::vector<PerCFRowCol> pieces;
   for (int f = 0; f < row.families; ++f) {
-    if (row.fLengths[f]) pieces.push_back({row.fIds[f], StringRef(next, row.fLengths[f])});
+    pieces.push_back({row.fIds[f], StringRef(next, row.fLengths[f])});
     next += row.fLengths[f];
   }
   JsonRecord* record = nullptr;
