@@ -63,6 +63,7 @@ struct RpcBinding::Challenge {
 
   static void Finish(void* arg, int err) {
     const std::unique_ptr<Challenge> challenge(static_cast<Challenge*>(arg));
+    RpcServer::Get()->SessionStarts();
     RpcBinding* binding = challenge->call.callBinding;
     // The answer counts only if the challenge's connection is still open. If it has been closed,
     // the server is asked on another one.

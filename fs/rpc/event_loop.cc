@@ -144,10 +144,10 @@ void RpcServer::FinishLater(Incoming* incoming) {
 }
 
 // `isBusy`: this thread's queue holds more work than it could do in this round. More requests would
-// only make the queue longer, and this process's own calls wait there too. None are read while a
-// session is about to start, see LetSessionStart.
+// only make the queue longer, and this process's own calls wait there too.
 void RpcServer::FinishSockets(bool isBusy) {
-  const int peers = std::exchange(startsSession_, false) ? 0 : isBusy ? 1 : 8;
+  while (startingSessions_ > 0) GlobalDispatch::Dispatch(true);
+  const int peers = isBusy ? 1 : 8;
   List<Incoming, UnfinishedSockets> now;
   now.TakeFront(&unfinished_);
   for (int i = 0; i < peers && !unfinishedPeers_.empty(); ++i) {

@@ -542,6 +542,7 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeWithTheSessionKey) {
   const TicketAndKey trusted = MakeTicket(0, ClusterKeyBytes, getuid());
   Service another;
   for (int i = 0; i < 5; ++i) {
+    GlobalDispatchWA others[100];
     Wire own(Service::ConnectToProcess(), [](const std::string&) { return std::vector{OtherKey}; });
     ServerWithTwoAddresses server(Cluster, {OtherKey}, [&](Wire* from, Wire*, Frame frame) {
       if (!IsChallenge(frame)) {
@@ -550,7 +551,7 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeWithTheSessionKey) {
       }
       Frame first = another.Introduction(trusted, OtherKey, 3);
       first.header.set_port(server.port());
-      // The RPC thread is held up, and then finds both frames at once.
+      // The RPC thread is held up, and then finds both frames at once, and other work.
       GlobalDispatchWA wa;
       const auto wait = [](void*, int) {
         held.release();
@@ -558,6 +559,9 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeWithTheSessionKey) {
       };
       GlobalDispatch::ExecuteAt(CpuQ_Rpc, wait, nullptr, 0, 0, &wa);
       held.acquire();
+      for (GlobalDispatchWA& one : others) {
+        GlobalDispatch::ExecuteAt(CpuQ_Rpc, [](void*, int) {}, nullptr, 0, 0, &one);
+      }
       from->Write(Service::AnswerToChallenge(frame, OtherKey));
       own.Write(first);
       released.release();

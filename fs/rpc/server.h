@@ -72,10 +72,11 @@ class RpcServer {
   // Reads from the socket when it has its turn, at the end of this round of events or of a later
   // one.
   void FinishLater(Incoming* incoming);
-  // Call this when a server has answered a challenge, and a step in this thread's queue will start
-  // the session. The server's own connections may show the session key already, so sockets of peers
-  // that have connected to this process wait for the next round of events.
-  void LetSessionStart() { startsSession_ = true; }
+  // A server has answered a challenge, and a step in this thread's queue will start the session.
+  // The server's own connections may show the session key already, so that step comes before this
+  // thread next reads from peers that have connected to this process.
+  void LetSessionStart() { ++startingSessions_; }
+  void SessionStarts() { --startingSessions_; }
   // Closes the socket if no more of its ticket or message comes for the time-out of a call.
   void WaitForBytes(Incoming* incoming) { waiting_.PushBack(incoming); }
 
@@ -155,7 +156,7 @@ class RpcServer {
   List<RpcBinding::Connection, ToBeFlushed> toFlush_;
   GlobalDispatchWA flushWA_;
   bool flushQueued_ = false;
-  bool startsSession_ = false;
+  int startingSessions_ = 0;
   std::optional<RpcHeader> header_{std::in_place};
   PeerAccounts accounts_;
 };
