@@ -111,7 +111,8 @@ const RpcBinding* RpcBindingInstance::FindServer(const PeerTicket& ticket, const
     const RpcBinding& binding = *conn->binding_;
     const Session& session = binding.session_;
     if (binding.port_ == hdr.port() && binding.HasIp(ip) && session.Knows(hdr.sessionkey()) &&
-        !session.hasPeer() && ClusterOf(binding).name == RpcServer::Get()->clusterName()) {
+        session.MayBeOf(ticket.uid()) &&
+        ClusterOf(binding).name == RpcServer::Get()->clusterName()) {
       return &binding;
     }
   }

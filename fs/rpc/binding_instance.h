@@ -100,7 +100,7 @@ class RpcBindingInstance {
   // first to log in. Then the server's own connection shows the session key of that login. This
   // finds the binding to the server, or null. Other users of the server's host may know the key,
   // too (see FindSession), so the ticket has to allow its owner to act for everybody. And only the
-  // first ticket counts: nobody takes the place of a peer that has logged in with this key.
+  // first user counts: nobody takes the place of a peer that has logged in with this key.
   const RpcBinding* FindServer(const PeerTicket& ticket, const RpcHeader& hdr, uint32_t ip);
   Connection* CreateAnon(uint32_t peerIp);
   static Connection* IdleConnection(RpcBinding* binding, uint32_t ip);

@@ -533,8 +533,11 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeSecond) {
     GetattrResponse response;
     ASSERT_TRUE(service.own().ReadReply(&reply) && response.ParseFromString(reply.message));
     EXPECT_EQ(response.status(), 7);
+
+    service.own().ShutDown();
     service.called().Write(Service::ReplyTo(service.StartCall(), 5));
     EXPECT_EQ(service.EndOfCall(), 5) << "calls go where a look-up has found the service";
+    EXPECT_TRUE(service.LetsIn(service.Introduction(c.ticket, OtherKey, 5))) << "it may come again";
   }
 }
 

@@ -47,8 +47,10 @@ class Session {
   const PeerTicket* peer() const { return knowsPeer_ ? keys_->peer.get() : nullptr; }
   // Like peer(), but for any thread. The caller may keep the answer.
   std::shared_ptr<const PeerTicket> sharedPeer() const;
-  // Whether any peer has shown a ticket in this session, or in one that shares its keys.
-  bool hasPeer() const { return keys_->peer != nullptr; }
+  // Whether no other user has shown a ticket in this session, or in one that shares its keys.
+  bool MayBeOf(uint32_t uid) const {
+    return !keys_->peer || (knowsPeer_ && keys_->peer->uid() == uid);
+  }
   // Whether the session has to end because the peer's ticket has expired. The session goes on until
   // the session key that was in use at that time has to be renewed. It doesn't matter which side
   // would propose the next key, for the peer decides that.
