@@ -167,6 +167,11 @@ class Service {
     return called;
   }
   int EndOfCall() { return call_.get(); }
+  // Closes the connection that the process has opened, and waits until it has noticed.
+  void LoseCalls() {
+    called_->ShutDown();
+    EXPECT_TRUE(Eventually([&] { return binding_->connectState() == RpcBinding::Disconnect; }));
+  }
   int port() const { return binding_->port_; }
   void MakeKeyDue() { binding_->session()->MakeKeyDue(); }
 
@@ -219,9 +224,10 @@ class Service {
 
   // Listens, and answers the process's challenge. Writes `behind` together with that answer.
   void BeCalled(const std::string& key, uint32_t ip, const char* cluster,
-                const Frame* behind = nullptr) {
-    const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address = AddressOf(0, ip);
+                const Frame* behind = nullptr, int port = 0) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0), on = 1;
+    setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    sockaddr_in address = AddressOf(port, ip);
     socklen_t size = sizeof address;
     EXPECT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
     EXPECT_EQ(listen(listener, 1), 0);
@@ -573,6 +579,18 @@ TEST(MutualCalls, TheServicesOwnConnectionMayComeWithTheSessionKey) {
     EXPECT_TRUE(own.ReadReply(&reply));
     EXPECT_EQ(server.EndOfCalls(), 0);
   }
+}
+
+// A server gives the same session key as long as it hasn't noticed that all connections are lost.
+TEST(MutualCalls, ARecordedConnectionOfTheServiceIsRefusedInTheNextSession) {
+  const TicketAndKey trusted = MakeTicket(0, ClusterKeyBytes, getuid());
+  Service service(/*hasOneSession=*/false);
+  const Frame first = service.Introduction(trusted, OtherKey, 3);
+  EXPECT_TRUE(service.LetsIn(first));
+  service.LoseCalls();
+  service.BeCalled(OtherKey, Localhost, Cluster, nullptr, service.port());
+  EXPECT_FALSE(service.LetsIn(first));
+  EXPECT_TRUE(service.LetsIn(service.Introduction(trusted, OtherKey, 4)));
 }
 
 // Another user may have learnt the session key, and propose it in a session of his own.

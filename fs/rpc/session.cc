@@ -101,6 +101,7 @@ void Session::Begin() {
 
 void Session::Start(const Key& key, bool renewer) {
   Begin();
+  if (ended_ && ended_->Know(key)) keys_->peerConnections = ended_->peerConnections;
   if (!keys_->session || IsSmaller(key, *keys_->session.key)) Use(Secret(key));
   keys_->renewer = renewer;
 }
@@ -129,7 +130,9 @@ void Session::TakeProposal(const RpcHeader& hdr) {
 }
 
 void Session::End() {
-  if (keysOfNext_) ShareKeys(std::move(keysOfNext_));
+  if (!keysOfNext_) return;
+  if (userCipher_) ended_ = keys_;
+  ShareKeys(std::move(keysOfNext_));
 }
 
 void Session::ShareKeys(std::shared_ptr<Keys> keys, bool knowsPeer) {
@@ -139,8 +142,12 @@ void Session::ShareKeys(std::shared_ptr<Keys> keys, bool knowsPeer) {
 }
 
 bool Session::Knows(const Key& key) const {
+  return keys_->Know(key);
+}
+
+bool Session::Keys::Know(const Key& key) const {
   const auto is = [&key](const Secret& secret) { return secret && secret.key->key() == key.key(); };
-  return is(keys_->session) || is(keys_->prev) || is(keys_->next);
+  return is(session) || is(prev) || is(next);
 }
 
 bool Session::HasSeenConnection(uint32_t connId, uint32_t ip) const {

@@ -123,6 +123,8 @@ class Session {
     uint64_t usedSince = 0;   // when `session` came into use, in seconds since the epoch
 
     std::unordered_map<uint32_t, uint32_t> peerConnections;  // number and address
+
+    bool Know(const Key& key) const;
   };
 
   static bool IsSmaller(const Key& a, const Key& b);
@@ -144,6 +146,9 @@ class Session {
   // Replaces keys_ when the session ends, which must not need memory. Made before keys_ is first
   // changed; null until then.
   std::shared_ptr<Keys> keysOfNext_;
+  // Those of the last session that this process has logged in to. The server gives the same key
+  // again if it hasn't noticed yet that all connections are lost.
+  std::shared_ptr<const Keys> ended_;
 };
 
 }  // namespace vorl::fs
