@@ -121,7 +121,8 @@ int StatFrom(Inode* inode, TopicFeedStatRequest* request, TopicFeedStatResponse*
 void AddUp(const TopicFeedStatInfo& part, TopicFeedStatInfo* sum) {
   sum->set_physicalsize(sum->physicalsize() + part.physicalsize());
   sum->set_logicalsize(sum->logicalsize() + part.logicalsize());
-  // A server may leave out an offset that is 0, and tell of a tablet without messages, too, with -1.
+  // A server may leave out an offset that is 0. And it may tell of a tablet without messages, too,
+  // with -1.
   if (part.has_maxseq() || part.logicalsize() > 0) {
     const bool isFirst = !sum->has_maxseq() || sum->maxseq() < 0;
     if (isFirst) sum->set_minseq(part.minseq());
