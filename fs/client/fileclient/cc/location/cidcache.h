@@ -100,9 +100,8 @@ class CidCache {
   void RemoveServer(uint32_t cid, bool isUpdate, int serverId);
   // Call this if an update got no answer: the location service has to find another master. Answers
   // 0 if the update is worth another try after a pause: the server may be alive after all, or the
-  // location service may still be choosing. Set `refused` if the server did
-  // answer, but not as the master. If it is alive then, the cached location is out of date and is
-  // removed.
+  // location service may still be choosing. Set `refused` if the server did answer, but not as the
+  // master. If it is alive then, the cached location is out of date and is removed.
   int ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool refused = false);
   // Call this if the server answered that it doesn't have the container.
   void HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpdate, int serverId);
