@@ -446,16 +446,19 @@ TEST_F(BulkLoad, ABusyTabletIsAwaitedOnceForAllSpillsOfARequest) {
   AppendRows(0, 2);
   ASSERT_TRUE(master.WaitForDelayed(1));
   AppendRows(2, 9);
-  master.Inject(DBServerProgramId, ImportSegmentProc, {.times = 2, .status = EBUSY});
+  master.Inject(DBServerProgramId, ImportSegmentProc, {.times = 8, .status = EBUSY});
   master.EndDelays();
   ASSERT_EQ(0, loader_->FinishBulkLoad());
   ExpectRows(9);
-  EXPECT_EQ(Sleeps(2, 20'000), clock().TakeSleeps());
+  EXPECT_EQ(Sleeps(7, 20'000), clock().TakeSleeps());
   std::vector<int> spills;
+  std::set<uint32_t> files;
   for (const auto& request : TableRequests<ImportSegmentRequest>(ImportSegmentProc)) {
     spills.push_back(request.segments_size());
+    for (const auto& segment : request.segments()) files.insert(segment.smentry().fid().cinum());
   }
-  EXPECT_THAT(spills, ElementsAre(1, 8, 8, 8));
+  EXPECT_THAT(spills, ElementsAre(1, 8, 8, 8, 8, 8, 8, 8, 8, 8));
+  EXPECT_EQ(1 + 8 + 8, files.size()) << "after six waits, each spill is written anew";
 }
 
 TEST(SecureBulkLoad, HidesTheRowsOfASecretTable) {

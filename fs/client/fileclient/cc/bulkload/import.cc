@@ -74,7 +74,7 @@ class Import {
   int SendBucket(std::vector<Answer>* answers);
 
   int ActOn(const Answer& answer, SpillPtr* spill);
-  int WaitOutBusy(BulkLoadSpill* spill);
+  int WaitOutBusy(BulkLoadSpill* spill, bool hasWaited);
   int Relocate(BulkLoadSpill* spill, int status);
   int Split(BulkLoadSpill* spill, const std::string& key);
   int PauseUnlessGettingOn();
@@ -224,7 +224,7 @@ int Import::ActOn(const Answer& answer, SpillPtr* owner) {
       gotOn_ = true;
       return 0;
     case TabletIsBusy:
-      err = answer.hasWaited ? 0 : WaitOutBusy(spill);
+      err = WaitOutBusy(spill, answer.hasWaited);
       break;
     case StartsElsewhere:
     case TabletIsGone:
@@ -254,9 +254,11 @@ int Import::ActOn(const Answer& answer, SpillPtr* owner) {
 }
 
 // Waits for a busy tablet, as often as need be. The servers don't keep the spill's file for ever,
-// so now and then it is written anew.
-int Import::WaitOutBusy(BulkLoadSpill* spill) {
-  if (numSpillEbusyAttempts_++ <= maxSpillEBusyAttempts) {
+// so now and then it is written anew. If the round has waited already, this spill's turn comes with
+// that of the spill before it.
+int Import::WaitOutBusy(BulkLoadSpill* spill, bool hasWaited) {
+  if (hasWaited && numSpillEbusyAttempts_ > 0) return 0;
+  if (!hasWaited && numSpillEbusyAttempts_++ <= maxSpillEBusyAttempts) {
     GTRACE(BulkLoadClient, WARN,
            "Received EBUSY err for table %s, spill %llu.%llu.%llu, tab %llu.%llu.%llu, Sleeping "
            "for %lld secs",
