@@ -324,9 +324,10 @@ TEST(Flush, RowsThatWaitForARefusedTabletGiveItUpWithTheFirst) {
     for (const auto& [key, err] : told) EXPECT_EQ(ESTALE, err) << key;
     // Alone, a row would take ten calls: the tablet refuses it five times, and each time twice.
     const int calls = rig.TableCalls(PutProc) - before;
-    EXPECT_GE(calls, 10) << "those of an earlier round don't count";
+    EXPECT_GE(calls, 10);
     EXPECT_LT(calls, 4 * Rows);
     rig.Heal();
+    rig.clock().Advance(1000);
   }
   EXPECT_EQ(0, rig.Put("k", SendAndWait));
 }

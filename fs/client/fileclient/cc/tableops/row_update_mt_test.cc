@@ -277,6 +277,28 @@ TEST_F(RowOperations, PauseBeforeTheyLookForTheirRow) {
   }
 }
 
+// Each of them needs a thread to wait.
+TEST_F(RowOperations, DontWaitForATabletThatAnotherHasGivenUp) {
+  for (const Operation& operation : AllOperations) {
+    if (operation.procedure == MultiTabletGetProc) continue;  // leaves it to a plain get
+    SCOPED_TRACE(operation.name);
+    Prepare(operation);
+    InjectIntoTables(operation.procedure, {.times = 1000, .status = ESTALE});
+    EXPECT_NE(0, (this->*operation.run)());
+    EXPECT_THAT(clock().TakeSleeps(), testing::Contains(400));
+    const std::string path = table_->name();
+    client_->Close(table_, true);
+    open_.pop_back();
+    table_ = OpenTable(path);
+    EXPECT_NE(0, (this->*operation.run)());
+    EXPECT_THAT(clock().TakeSleeps(), testing::Not(testing::Contains(400)));
+    clock().Advance(1000);
+    EXPECT_NE(0, (this->*operation.run)());
+    EXPECT_THAT(clock().TakeSleeps(), testing::Contains(400));
+    Heal();
+  }
+}
+
 TEST_F(RowOperations, AreNotSentForNobody) {
   for (const Operation& operation : AllOperations) {
     Prepare(operation);

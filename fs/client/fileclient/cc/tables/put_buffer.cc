@@ -161,8 +161,7 @@ int Flush::Finish(BatchedPutOp* op) {
       const Fid stale = op->tablet->fid;
       const auto [lookupErr, isFinal] = Relocate(op, err, &pace_);
       if (lookupErr) return lookupErr;
-      const bool isSame = op->tablet->fid == stale;
-      if (isFinal || (isSame && buffer_.isGivenUp)) return RequestFailed(*op, err);
+      if (isFinal) return RequestFailed(*op, err);
       GTRACE(Client, DEBUG,
              "FlushPut: Table %s, old tablet %llu.%llu.%llu, Retrying op again with updated "
              "tablet%llu.%llu.%llu",

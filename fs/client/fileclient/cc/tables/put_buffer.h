@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <list>
@@ -137,9 +136,6 @@ struct DbClntPutBuffer final : WriteBuffer {
   bool isGateway = false;      // the rows came already encoded
   bool hasUnheardRow = false;  // has a row whose failure no caller would learn of
   std::vector<uint64_t> streams;
-  // Another buffer has lost its patience with this one's tablet while both waited for it. So this
-  // one doesn't ask the tablet again after a refusal.
-  std::atomic<bool> isGivenUp{false};
   int flushError = 0;
   bool schemaIsOld = false;
   // About how many bytes the buffer takes until its callbacks have returned. 0 if none of them runs

@@ -790,13 +790,6 @@ void PutBuffers::NoteAnswerLocked(DbClntPutBuffer* buffer, int err, WorkerPool::
     GTRACE(Client, ERROR, "Marking Flush-failed for table %s", table_->name());
     table_->table().set_periodic_flush_failed(err);
   }
-  // Buffers need a thread of the pool to wait for their tablet. If a hundred of them lost their
-  // patience one after the other, the last one would fail after many seconds.
-  if (err == ESTALE && !buffer->isGivenUp) {
-    for (const auto& [number, other] : inFlight_) {
-      if (other->tablet->fid == buffer->tablet->fid) other->isGivenUp = true;
-    }
-  }
   buffer->flushError = err;
   buffer->state = DbClntPutBuffer::Answered;
   flushedPutBytes_ -= buffer->bytesUsed;

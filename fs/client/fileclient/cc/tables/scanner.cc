@@ -202,7 +202,9 @@ int Scanner::CallLocked(BufferInfo* buffer) {
     }
     const auto [lookupErr, isFinal] =
         table.tablets().FollowTablet(err, scanReq_.startkey(), &tablet);
-    if (lookupErr || (isFinal && !pace.HasPatienceWith(asked))) return FailureLocked(ESTALE, asked);
+    if (lookupErr || (isFinal && !table.tablets().HasPatienceWith(asked, &pace))) {
+      return FailureLocked(ESTALE, asked);
+    }
     GTRACE(Client, DEBUG,
            "Scanner FetchData: Got ESTALE during scan for table %s, trying again after refreshing "
            "tablet-map",

@@ -1,5 +1,6 @@
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <mutex>
@@ -60,6 +61,46 @@ struct Ages {
   std::mutex gTabletMtx;
   List<Cached, Cached> oldestFirst;  // guarded by gTabletMtx
   int64_t lruItems = 0;              // guarded by gTabletMtx
+};
+
+// The tablets with which a request has lost its patience. Shared by all tables: after ESTALE some
+// callers open the table anew.
+class GivenUp {
+ public:
+  static GivenUp& Get() {
+    static GivenUp& all = *new GivenUp;
+    return all;
+  }
+
+  // Whether a request that `isPatient` may ask the tablet once more. Each refusal that ends a
+  // request counts for the requests of the next second.
+  bool Allows(const ClusterClient* client, const Fid& tablet, bool isPatient) {
+    const uint64_t now = Clock::Get().SteadyMillis();
+    Hold hold(mtx_);
+    std::erase_if(tablets_, [now](const One& one) { return now - one.at >= LifetimeMillis; });
+    const auto known = std::find_if(tablets_.begin(), tablets_.end(), [&](const One& one) {
+      return one.client == client && one.tablet == tablet;
+    });
+    if (known != tablets_.end()) {
+      known->at = now;
+    } else if (!isPatient) {
+      tablets_.push_back({client, tablet, now});
+    } else {
+      return true;
+    }
+    return false;
+  }
+
+ private:
+  static constexpr uint64_t LifetimeMillis = 1000;
+
+  struct One {
+    const ClusterClient* client;
+    Fid tablet;
+    uint64_t at;  // steady ms
+  };
+  std::mutex mtx_;
+  std::vector<One> tablets_;  // guarded by mtx_
 };
 
 Cached::Cached(TabletRef tablet, std::weak_ptr<TabletCache::Tablets> owner)
@@ -254,7 +295,12 @@ TabletCache::Followed TabletCache::FollowTablet(int status, std::string_view key
   }
   if (const int err = GetTabletEntry(key, tablet)) return {.err = err};
   const bool isRefused = status == ESTALE && (*tablet)->fid == asked;
-  return {.isFinal = isRefused && !(pace && pace->HasPatienceWith(asked))};
+  return {.isFinal = isRefused && !(pace && HasPatienceWith(asked, pace))};
+}
+
+bool TabletCache::HasPatienceWith(const Fid& tablet, RetryPace* pace) {
+  const bool isPatient = pace->HasPatienceWith(tablet);
+  return GivenUp::Get().Allows(table_->table().client(), tablet, isPatient);
 }
 
 int TabletCache::GetCachedTabletEntries(std::string_view startKey, bool needSpaceUsage,
