@@ -192,7 +192,6 @@ TEST_P(TableWorkerMemoryTest, WhatAWorkerCantAffordIsCalledBackOnce) {
     for (const auto& [status, outcome] : {std::pair(ESTALE, 0), std::pair(EINVAL, EINVAL)}) {
       for (int affordable = 0, err = ENOMEM; err != outcome; ++affordable) {
         const hb_get_t again = caller.NewGet("r");
-        World::Get().clock.Advance(1000);  // the last get has given the tablet up for so long
         servers.Inject(GetProc, {.times = 10, .status = status});
         Ration{affordable};
         hb_get_send(caller.client_, again, Sorted<Inbox::OnRow>, &caller.inbox_);

@@ -27,8 +27,6 @@ TEST_F(TableCalls, AStaleTableIsRetriedOnceInAHandlesLife) {
                 {IncrementProc, NewIncrement("r"), 5}};
   for (const auto& c : kCases) {
     for (const int expected : {0, ESTALE}) {
-      // Else this call wouldn't wait for the tablet that the last one has given up.
-      World::Get().clock.Advance(1000);
       const int calls = Calls(c.procedure);
       Inject(c.procedure, {.times = c.tries, .status = ESTALE});
       c.procedure == GetProc ? SendGet(c.op) : Send(c.op);

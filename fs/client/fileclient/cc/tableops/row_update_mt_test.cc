@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/common/rowfmt/documents/document_testing.h"
 #include "fs/proto/quibraserver.pb.h"
 #include "fs/server/common/xor_crc.h"
@@ -278,14 +279,20 @@ TEST_F(RowOperations, PauseBeforeTheyLookForTheirRow) {
 }
 
 // Each of them needs a thread to wait.
-TEST_F(RowOperations, DontWaitForATabletThatAnotherHasGivenUp) {
+TEST_F(RowOperations, DontWaitForATabletThatManyHaveGivenUp) {
   for (const Operation& operation : AllOperations) {
     if (operation.procedure == MultiTabletGetProc) continue;  // leaves it to a plain get
     SCOPED_TRACE(operation.name);
     Prepare(operation);
     InjectIntoTables(operation.procedure, {.times = 1000, .status = ESTALE});
-    EXPECT_NE(0, (this->*operation.run)());
-    EXPECT_THAT(clock().TakeSleeps(), testing::Contains(400));
+    for (int alone = 0; alone < 2; ++alone) {
+      EXPECT_NE(0, (this->*operation.run)());
+      EXPECT_THAT(clock().TakeSleeps(), testing::Contains(400));
+    }
+    // The last one, and another that has waited at the same time.
+    const Fid tablet = servers_.Tablets(FidOf(table_)).back().fid();
+    for (RetryPace pace; table_->table().tablets().HasPatienceWith(tablet, &pace);) {
+    }
     const std::string path = table_->name();
     client_->Close(table_, true);
     open_.pop_back();

@@ -63,8 +63,8 @@ struct Ages {
   int64_t lruItems = 0;              // guarded by gTabletMtx
 };
 
-// The tablets with which a request has lost its patience. Shared by all tables: after ESTALE some
-// callers open the table anew.
+// The tablets with which requests have lost their patience of late. Shared by all tables: after
+// ESTALE some callers open the table anew.
 class GivenUp {
  public:
   static GivenUp& Get() {
@@ -72,32 +72,34 @@ class GivenUp {
     return all;
   }
 
-  // Whether a request that `isPatient` may ask the tablet once more. Each refusal that ends a
-  // request counts for the requests of the next second.
+  // Whether a request that `isPatient` may ask the tablet once more.
   bool Allows(const ClusterClient* client, const Fid& tablet, bool isPatient) {
     const uint64_t now = Clock::Get().SteadyMillis();
     Hold hold(mtx_);
-    std::erase_if(tablets_, [now](const One& one) { return now - one.at >= LifetimeMillis; });
+    std::erase_if(tablets_, [now](const One& one) { return now - one.at >= PatienceMillis; });
     const auto known = std::find_if(tablets_.begin(), tablets_.end(), [&](const One& one) {
       return one.client == client && one.tablet == tablet;
     });
-    if (known != tablets_.end()) {
-      known->at = now;
-    } else if (!isPatient) {
-      tablets_.push_back({client, tablet, now});
-    } else {
-      return true;
+    if (known == tablets_.end()) {
+      if (!isPatient) tablets_.push_back({client, tablet, now});
+      return isPatient;
     }
+    if (isPatient && !known->byMany) return true;
+    known->byMany = true;
+    known->at = now;
     return false;
   }
 
  private:
-  static constexpr uint64_t LifetimeMillis = 1000;
+  // A request waits for so long before it loses its patience. So two that do within less time have
+  // waited together.
+  static constexpr uint64_t PatienceMillis = 1000;
 
   struct One {
     const ClusterClient* client;
     Fid tablet;
     uint64_t at;  // steady ms
+    bool byMany = false;
   };
   std::mutex mtx_;
   std::vector<One> tablets_;  // guarded by mtx_

@@ -209,7 +209,7 @@ QuibraFlushBuffer::Outcome QuibraFlushBuffer::PutRows(StreamScope& stream) {
     const Fid asked = tablet->fid;
     const auto [lookupErr, isFinal] = tablets.FollowTablet(err ? err : ERANGE, rowKey, &tablet);
     if (lookupErr) return PutFailed(stream, asked, lookupErr);
-    if (isFinal && !tablets.HasPatienceWith(asked, &pace_)) return PutFailed(stream, asked, err);
+    if (isFinal && !pace_.HasPatienceWith(asked)) return PutFailed(stream, asked, err);
     GTRACE(StreamsClient, DEBUG,
            "FlushWrite: Table %s, old tablet %llu.%llu.%llu, Retrying op again with updated "
            "tablet%llu.%llu.%llu",
