@@ -68,6 +68,9 @@ RpcBinding::Connection* RpcBindingInstance::Admit(const PeerTicket& ticket, cons
   RpcBinding* const binding = opensSession ? nullptr : FindSession(hdr.sessionkey(), ticket.uid());
   const RpcBinding* const server =
       opensSession || binding ? nullptr : FindServer(ticket, hdr, peerIp);
+  // A recorded connection gives the session no ticket, and takes none of the binding's places.
+  const RpcBinding* const known = binding ? binding : server;
+  if (known && known->session_.HasSeenConnection(hdr.connid(), peerIp)) return nullptr;
   if (opensSession || server) {
     conn = CreateAnon(peerIp);
     // The addresses in the header aren't taken. Only the one where the peer is seen counts, and

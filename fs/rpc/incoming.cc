@@ -354,7 +354,6 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   wa.doNotTimeout_ = hdr.donottimeout();
   if (!conn_) {
     wa.isAuthRequest_ = introduction_ && hdr.program_proc() == Challenge;
-    if (introduction_ && !wa.isAuthRequest_ && IsReplayedIntroduction(hdr)) return Close(EFAULT);
     if (!JoinBinding(hdr)) return Close(EMULTIHOP);
   }
   if (cipher_ && conn_->IsReplay(wa.connId, wa.seqNo)) return Close(EFAULT);
@@ -362,15 +361,6 @@ void Incoming::RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr) {
   conn_->CountFrame();
   server_->CloseEvicted();
   if (!closed()) ExpectMessage(prefix, &request_->request);
-}
-
-// Whether a frame with a ticket is a recorded one. Call this before JoinBinding, which gives the
-// ticket to the session and one of the binding's places to the peer.
-bool Incoming::IsReplayedIntroduction(const RpcHeader& hdr) const {
-  RpcBinding* binding =
-      RpcBindingInstance::FindSession(hdr.sessionkey(), introduction_->ticket.uid());
-  return binding &&
-         binding->session()->HasSeenConnection(hdr.connid(), ntohl(PeerOf(sock_).sin_addr.s_addr));
 }
 
 // Gives a stranger its connection. From now on it is a peer, which this process may call too.

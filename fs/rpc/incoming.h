@@ -108,7 +108,6 @@ class Incoming : public ListLink<OpenSockets>,
   void TicketExpired();
   void RequestArrives(const FramePrefix& prefix, const RpcHeader& hdr);
   bool ChargeFrame(const FramePrefix& prefix);
-  bool IsReplayedIntroduction(const RpcHeader& hdr) const;
   bool JoinBinding(const RpcHeader& hdr);
   void RequestArrived();
   void ReplyArrives(const FramePrefix& prefix, const RpcHeader& hdr);

@@ -590,6 +590,12 @@ TEST(MutualCalls, ARecordedConnectionOfTheServiceIsRefusedInTheNextSession) {
   service.LoseCalls();
   service.BeCalled(OtherKey, Localhost, Cluster, nullptr, service.port());
   EXPECT_FALSE(service.LetsIn(first));
+  Frame call = service.Request(TestProgramId, Answer, Service::calledId_), reply;
+  call.key = OtherKey;
+  service.called().Write(call);
+  GetattrResponse response;
+  ASSERT_TRUE(service.called().ReadReply(&reply) && response.ParseFromString(reply.message));
+  EXPECT_EQ(response.status(), 0) << "the service hasn't logged in again";
   EXPECT_TRUE(service.LetsIn(service.Introduction(trusted, OtherKey, 4)));
 }
 
