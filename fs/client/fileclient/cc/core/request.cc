@@ -80,8 +80,17 @@ int RequestLoop::Run() {
     const bool older = known && policy.olderProcedure && !known->load(std::memory_order_relaxed);
     Attempt attempt = {.procedure = older ? policy.olderProcedure : policy.procedure};
     int err = 0;
-    attempt.binding = client.cidCache_.GetBinding(fid.cid(), isUpdate || policy.readsFromMaster,
-                                                  &attempt.serverId, &err);
+    const bool asksMaster = isUpdate || policy.readsFromMaster;
+    // After a failure the container may have no master, and this thread then waits for one. That
+    // mustn't hold up other work for the server that it has asked before.
+    if (isNamed) {
+      const ServerName next = client.cidCache_.ServerOf(fid.cid(), asksMaster, fid.cinum());
+      if (next & ContainerBit) {
+        WorkerPool::GoOn(next);
+        isNamed = false;
+      }
+    }
+    attempt.binding = client.cidCache_.GetBinding(fid.cid(), asksMaster, &attempt.serverId, &err);
     if (!attempt.binding) {
       if (SendsBuffered::AwaitTicket(client, err, &numTries)) continue;
       TellNoServer(attempt);
@@ -92,7 +101,6 @@ int RequestLoop::Run() {
 
     // Tell the worker pool which server this thread waits for, since its item may have known only
     // the container. This is done once: later attempts belong to the same wait.
-    const bool asksMaster = isUpdate || policy.readsFromMaster;
     if (!std::exchange(isNamed, true)) {
       WorkerPool::GoOn(client.cidCache_.ServerOf(fid.cid(), asksMaster, fid.cinum()));
     }

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/data/write_testing.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
+#include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
 namespace {
@@ -291,6 +292,46 @@ TEST(WritesToTwoServers, GoOnWhileOneHangs) {
   rig.cluster_.server(1).Heal();
   rig.cluster_.server(1).EndDelays();
   EXPECT_EQ(write.get(), 0);
+}
+
+TEST(WritesToTwoServers, GoOnBesideAContainerThatHasLostItsMaster) {
+  WriteRig rig({.servers = 2});
+  standin::Node &rada = rig.cluster_.rada(), &server = rig.cluster_.server(1);
+  const int lost = rig.cluster_.AddVolume({.name = "v", .mountDir = "/v"}, {1, 0});
+  rig.cluster_.AddVolume({.name = "w", .mountDir = "/w"}, {1});
+  std::vector<Inode*> files;
+  for (int i = 0; i < 30; i++) files.push_back(rig.Make("/v/" + std::to_string(i)));
+  Inode* const well = rig.Make("/w/f");
+  server.Inject(FileServerProgramId, FileWriteMCProc, {.times = 1000, .delayMillis = Fault::Long});
+  for (Inode* file : files) {
+    EXPECT_EQ(rig.Write(file, 0, "a") | rig.client_->FlushBuffersNoWait(file), 0);
+  }
+  ASSERT_TRUE(server.WaitForDelayed(8));
+  const auto hide = [lost](auto*, rada::ContainerInfo* info) {
+    if (info->containerid() == lost) info->clear_mserver();
+  };
+  using Lookup = rada::ContainerLookupResponse;
+  using Report = rada::ContainerOnFileServerFailResponse;
+  rada.Inject(RadaProgramId, rada::ContainerLookupProc,
+              {.times = INT_MAX, .forge = standin::Change<Lookup>([=](Lookup* r) {
+                                   hide(r, r->mutable_containers(0));
+                                 })});
+  rada.Inject(RadaProgramId, rada::ContainerOnFileServerFailProc,
+              {.times = INT_MAX, .forge = standin::Change<Report>([=](Report* r) {
+                                   hide(r, r->mutable_container());
+                                 })});
+  rig.cluster_.KillServer(1);
+  server.Heal();
+  server.EndDelays();
+  rig.cluster_.ReviveServer(1);
+  // Each thread of the pool has asked the restarted server, and waits for another one.
+  const int asked = rada.Calls(RadaProgramId, rada::ContainerLookupProc);
+  ASSERT_TRUE(rada.WaitForCalls(RadaProgramId, rada::ContainerLookupProc, asked + 20));
+  auto write = Aside([&] { return rig.Write(well, 0, "b") | rig.Flush(well); });
+  EXPECT_EQ(write.wait_for(10s), std::future_status::ready);
+  rada.Heal();
+  EXPECT_EQ(write.get(), 0);
+  for (Inode* file : files) EXPECT_EQ(rig.Flush(file), 0);
 }
 
 TEST(WritesToTwoServers, OnlyWritersOfTheHungOneWaitForRoom) {
