@@ -53,9 +53,8 @@ ServerName GetGroup::Server() {
         ServerOfRowsBefore(VorlThreadPool::Normal(), table, first_.key(), first_.key());
     if (rows != NoServer) return rows;
   }
-  // Gets of an unknown tablet first wait for the table's own server, which knows it.
-  return ServerOfCid{table->iTab()->client(),
-                     (tablet_ ? tablet_->fid : table->primaryFid()).cid()}();
+  if (!tablet_) return table->table().tablets().ServerOf(first_.key());
+  return ServerOfCid{table->iTab()->client(), tablet_->fid.cid(), tablet_->fid.cinum()}();
 }
 
 void GetGroup::Enqueue(Gets* gets, TabletRef firstTablet, WorkerPool::Waker* waker) {

@@ -264,7 +264,10 @@ TEST_F(RowOperations, PauseBeforeTheyLookForTheirRow) {
             lookedUpAt = clock().SteadyMillis();
             // So the sleeping thread holds up no work for the server's other tablets.
             if (*what == 'm') {
-              EXPECT_TRUE(client_->cidCache_.busyPlaces().NameOf(asked.cid(), asked.cinum()));
+              const ServerName busy =
+                  client_->cidCache_.busyPlaces().NameOf(asked.cid(), asked.cinum());
+              EXPECT_TRUE(busy);
+              EXPECT_EQ(busy, table_->table().tablets().ServerOf(RowKey)) << "so others wait there";
             }
             asked = Fid(reply->desc(0).fid());
             if (++lookups <= 3) event(lookups);

@@ -74,8 +74,8 @@ class GivenUp {
 
   // Whether a request that `isPatient` may ask the tablet once more.
   bool Allows(const ClusterClient* client, const Fid& tablet, bool isPatient) {
-    const uint64_t now = Clock::Get().SteadyMillis();
     Hold hold(mtx_);
+    const uint64_t now = Clock::Get().SteadyMillis();  // under the lock, so no `at` is later
     std::erase_if(tablets_, [now](const One& one) { return now - one.at >= PatienceMillis; });
     const auto known = std::find_if(tablets_.begin(), tablets_.end(), [&](const One& one) {
       return one.client == client && one.tablet == tablet;
@@ -142,13 +142,19 @@ struct TabletCache::Tablets {
     ++invalidations;
     const size_t before = map.Count();
     for (auto old = map.Find(tablet.startKey); map.Meets(old, tablet.startKey, tablet.endKey);) {
-      old = old->second.value->tablet->fid == tablet.fid ? map.Remove(old) : std::next(old);
+      if (old->second.value->tablet->fid == tablet.fid) {
+        forgotten = old->second.value->tablet;
+        old = map.Remove(old);
+      } else {
+        ++old;
+      }
     }
     return map.Count() < before;
   }
 
   std::mutex mtx;
   RangeMap<std::unique_ptr<Cached>> map;   // guarded by mtx
+  TabletRef forgotten;                     // guarded by mtx; the last one that was invalidated
   std::atomic<uint64_t> invalidations{0};  // raised under mtx
 };
 
@@ -228,10 +234,21 @@ int TabletCache::GetTabletEntry(std::string_view key, TabletRef* tablet, bool is
 }
 
 // If the tablet isn't cached, the request first waits for the table's own server, which knows it.
+// But if others pause for a tablet that held the key, the request will soon pause with them.
 ServerName TabletCache::ServerOf(std::string_view key) {
+  ClusterClient* const client = table_->iTab()->client();
   const TabletRef tablet = FindCached(key);
+  if (client && !tablet) {
+    Hold hold(tablets_->mtx);
+    const TabletRef& last = tablets_->forgotten;
+    if (last && last->Holds(key)) {
+      const BusyPlaces& places = client->cidCache_.busyPlaces();
+      const ServerName busy = places.NameOf(last->fid.cid(), last->fid.cinum());
+      if (busy != NoServer) return busy;
+    }
+  }
   const Fid& fid = tablet ? tablet->fid : table_->primaryFid();
-  return ServerOfCid{table_->iTab()->client(), fid.cid(), fid.cinum()}();
+  return ServerOfCid{client, fid.cid(), fid.cinum()}();
 }
 
 TabletRef TabletCache::FindCached(std::string_view key) {
