@@ -593,6 +593,28 @@ TEST_F(TableTest, AnotherTabletOfTheSameRangeIsNews) {
   EXPECT_EQ(moved, found);
 }
 
+// Several tablets may move at once, and a split may leave only some of the keys in a busy tablet.
+TEST_F(TableTest, AForgottenTabletStandsForItsKeysUntilANewerOneIsKnown) {
+  TabletCache& cache = MakeTable("/t")->table().tablets();
+  BusyPlaces& places = client_->cidCache_.busyPlaces();
+  const auto add = [&cache](uint32_t cinum, const char* start, const char* end) {
+    const auto tablet = std::make_shared<TabletEntry>(TabletEntry{{9999, cinum, 3}, start, end});
+    cache.AddTabletEntry(tablet);
+    return tablet;
+  };
+  const TabletRef low = add(2, "", "m"), high = add(3, "m", "");
+  const ServerName busy = places.Add(9999, 2), other = places.Add(9999, 3);
+  cache.InvalidateTabletEntry(*low);
+  cache.InvalidateTabletEntry(*high);
+  EXPECT_EQ(busy, cache.ServerOf("a"));
+  EXPECT_EQ(other, cache.ServerOf("n"));
+  add(3, "t", "");
+  EXPECT_EQ(busy, cache.ServerOf("a"));
+  EXPECT_NE(other, cache.ServerOf("n")) << "that key may be in a third tablet";
+  places.Remove(busy);
+  places.Remove(other);
+}
+
 TEST_F(TableTest, ALateLookUpBringsBackNoTabletThatHasGone) {
   TabletCache& cache = MakeTable("/t")->table().tablets();
   ForgeInTables<TabletLookupResponse>(TabletLookupProc, [&](auto* reply) {

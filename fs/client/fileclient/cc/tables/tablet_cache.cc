@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <iterator>
 #include <mutex>
 #include <optional>
 
@@ -143,7 +144,7 @@ struct TabletCache::Tablets {
     const size_t before = map.Count();
     for (auto old = map.Find(tablet.startKey); map.Meets(old, tablet.startKey, tablet.endKey);) {
       if (old->second.value->tablet->fid == tablet.fid) {
-        forgotten = old->second.value->tablet;
+        forgotten[numForgotten++ % std::size(forgotten)] = old->second.value->tablet;
         old = map.Remove(old);
       } else {
         ++old;
@@ -151,10 +152,19 @@ struct TabletCache::Tablets {
     }
     return map.Count() < before;
   }
+  // Call this once a newer tablet is known. The old ones tell nothing more, not even about their
+  // other keys: after a split, these may be elsewhere.
+  void DropForgottenLocked(const TabletEntry& newer) {
+    for (TabletRef& old : forgotten) {
+      if (!old) continue;
+      if (RangeMeets(old->startKey, old->endKey, newer.startKey, newer.endKey)) old = nullptr;
+    }
+  }
 
   std::mutex mtx;
-  RangeMap<std::unique_ptr<Cached>> map;   // guarded by mtx
-  TabletRef forgotten;                     // guarded by mtx; the last one that was invalidated
+  RangeMap<std::unique_ptr<Cached>> map;  // guarded by mtx
+  TabletRef forgotten[64];                // guarded by mtx; the last that were invalidated, or null
+  size_t numForgotten = 0;                // guarded by mtx; ever
   std::atomic<uint64_t> invalidations{0};  // raised under mtx
 };
 
@@ -199,6 +209,7 @@ void Add(const std::shared_ptr<TabletCache::Tablets>& tablets, Inode* table,
              FID_ARGS(entry->fid), entry);
     }
     map.Insert(start, end, std::make_unique<Cached>(tablet, tablets));
+    tablets->DropForgottenLocked(*tablet);
   }
   GTRACE(Tabletcache, DEBUG, "TabletCache AddTablet tablename=%s, TE[%s,%s]", table->name(),
          Printable(start), Printable(end));
@@ -240,10 +251,10 @@ ServerName TabletCache::ServerOf(std::string_view key) {
   const TabletRef tablet = FindCached(key);
   if (client && !tablet) {
     Hold hold(tablets_->mtx);
-    const TabletRef& last = tablets_->forgotten;
-    if (last && last->Holds(key)) {
-      const BusyPlaces& places = client->cidCache_.busyPlaces();
-      const ServerName busy = places.NameOf(last->fid.cid(), last->fid.cinum());
+    const BusyPlaces& places = client->cidCache_.busyPlaces();
+    for (const TabletRef& old : tablets_->forgotten) {
+      if (!old || !old->Holds(key)) continue;
+      const ServerName busy = places.NameOf(old->fid.cid(), old->fid.cinum());
       if (busy != NoServer) return busy;
     }
   }
