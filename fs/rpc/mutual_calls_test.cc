@@ -155,6 +155,16 @@ class Service {
     return wire.ReadReply(&reply);
   }
 
+  // Sends a request on the connection that the process has opened. Answers the reply's status.
+  int AskWhereCalled(const std::string& key) {
+    Frame call = Request(TestProgramId, Answer, calledId_), reply;
+    call.key = key;
+    called_->Write(call);
+    GetattrResponse response;
+    EXPECT_TRUE(called_->ReadReply(&reply) && response.ParseFromString(reply.message));
+    return response.status();
+  }
+
   // Lets the process call the service, and answers the request that arrives.
   Frame StartCall() {
     call_ = std::async(std::launch::async, [this] {
@@ -590,12 +600,7 @@ TEST(MutualCalls, ARecordedConnectionOfTheServiceIsRefusedInTheNextSession) {
   service.LoseCalls();
   service.BeCalled(OtherKey, Localhost, Cluster, nullptr, service.port());
   EXPECT_FALSE(service.LetsIn(first));
-  Frame call = service.Request(TestProgramId, Answer, Service::calledId_), reply;
-  call.key = OtherKey;
-  service.called().Write(call);
-  GetattrResponse response;
-  ASSERT_TRUE(service.called().ReadReply(&reply) && response.ParseFromString(reply.message));
-  EXPECT_EQ(response.status(), 0) << "the service hasn't logged in again";
+  EXPECT_EQ(service.AskWhereCalled(OtherKey), 0) << "the service hasn't logged in again";
   EXPECT_TRUE(service.LetsIn(service.Introduction(trusted, OtherKey, 4)));
 }
 
@@ -620,12 +625,7 @@ TEST(MutualCalls, ANewSessionSharesNoKey) {
   challenge.set_challenge(1);
   opening.message = challenge.SerializeAsString();
   EXPECT_TRUE(service.LetsIn(opening));
-  Frame call = service.Request(TestProgramId, Answer, Service::calledId_), reply;
-  call.key = OtherKey;
-  service.called().Write(call);
-  GetattrResponse response;
-  ASSERT_TRUE(service.called().ReadReply(&reply) && response.ParseFromString(reply.message));
-  EXPECT_EQ(response.status(), 0) << "the service hasn't logged in with this key";
+  EXPECT_EQ(service.AskWhereCalled(OtherKey), 0) << "the service hasn't logged in with this key";
 }
 
 // The service logs in only on its own connection.

@@ -335,7 +335,8 @@ TEST_F(SecureBindingTest, TicketsThatDontCount) {
 
 TEST_F(SecureBindingTest, HandsNewTicketsToServers) {
   TakeNewTickets();
-  EXPECT_EQ(RefreshTickets(), 0);
+  // The process may not have noticed yet that an earlier test's server has gone.
+  EXPECT_TRUE(Eventually([] { return RefreshTickets() == 0; }));
   EXPECT_EQ(node_.Calls(SecureServerProgramId, RefreshTicketProc), 0) << "not connected";
 
   EXPECT_EQ(Call(Bind()), 0);

@@ -307,19 +307,18 @@ TEST(WritesToTwoServers, GoOnBesideAContainerThatHasLostItsMaster) {
     EXPECT_EQ(rig.Write(file, 0, "a") | rig.client_->FlushBuffersNoWait(file), 0);
   }
   ASSERT_TRUE(server.WaitForDelayed(8));
-  const auto hide = [lost](auto*, rada::ContainerInfo* info) {
+  const auto hide = [lost](rada::ContainerInfo* info) {
     if (info->containerid() == lost) info->clear_mserver();
   };
   using Lookup = rada::ContainerLookupResponse;
   using Report = rada::ContainerOnFileServerFailResponse;
   rada.Inject(RadaProgramId, rada::ContainerLookupProc,
               {.times = INT_MAX, .forge = standin::Change<Lookup>([=](Lookup* r) {
-                                   hide(r, r->mutable_containers(0));
+                                   hide(r->mutable_containers(0));
                                  })});
   rada.Inject(RadaProgramId, rada::ContainerOnFileServerFailProc,
-              {.times = INT_MAX, .forge = standin::Change<Report>([=](Report* r) {
-                                   hide(r, r->mutable_container());
-                                 })});
+              {.times = INT_MAX,
+               .forge = standin::Change<Report>([=](Report* r) { hide(r->mutable_container()); })});
   rig.cluster_.KillServer(1);
   server.Heal();
   server.EndDelays();

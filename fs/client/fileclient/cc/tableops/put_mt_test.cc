@@ -308,7 +308,7 @@ TEST(Flush, TheTableLearnsFromReplies) {
   EXPECT_EQ(500u, apiCommonGetLastUpdateTime(rig.table_));
 }
 
-TEST(Flush, RowsThatWaitForARefusedTabletGiveItUpWithTheFirst) {
+TEST(Flush, RowsThatWaitForARefusedTabletGiveItUpTogether) {
   PutRig rig;
   constexpr int Rows = 50;
   for (int round = 1; round <= 2; ++round) {

@@ -119,7 +119,7 @@ bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
   if (IsTabletStale(err_)) {
     // A tablet that moves may refuse itself before the table's map names its new place.
     const int status = err_;
-    const bool isPatient = ++refusals_ < 5;
+    const bool isPatient = pace_.HasPatienceWith(tablet_->fid);
     lock.unlock();
     TabletRef now = tablet_;
     const auto [lookupErr, isSame] = table_->table().tablets().FollowTablet(status, startKey, &now);
@@ -137,7 +137,7 @@ bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
     EndLocked(Aborted);
     return false;
   }
-  refusals_ = 0;
+  pace_.Progress();
   minReplTs_ = reply.timestamp();
   replicaCaughtUp_ = reply.replicacaughtup();
   waitTill_ = Clock::Get().SteadyMillis() + waitIntervalUS_ / 1000;

@@ -10,6 +10,7 @@
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/client_thread.h"
+#include "fs/client/fileclient/cc/tables/table_request.h"
 #include "fs/client/fileclient/cc/tables/tablet_cache.h"
 
 namespace vorl::fs {
@@ -68,7 +69,7 @@ class TabletSyncStateTracker {
   int64_t minReplTs_ = 0;
   bool replicaCaughtUp_ = false;
   int err_ = 0;
-  int refusals_ = 0;  // how often in a row the tablet has refused itself
+  RetryPace pace_;  // never pauses: a tracker that waits needs no thread
 };
 
 // The trackers of one client, and the thread that has the writer pool check them.
