@@ -158,7 +158,6 @@ int Catalog::Locate(int cid, rada::ContainerInfo* info) {
       if (seen == Seen::Unreachable) *info->add_unreachableservers() = member.record;
     }
   }
-  if (info->aservers_size() == 0) return ESRCH;
   const Member& master = servers_[container.master];
   const bool isKnown = !std::exchange(container.hidesMaster, false);
   if (isKnown && master.seen != Seen::Dead) *info->mutable_mserver() = master.record;

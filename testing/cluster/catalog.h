@@ -95,8 +95,7 @@ class Catalog {
   // Whether a server at this address is alive.
   bool IsAlive(uint32_t ip, int port) const;
 
-  // Describes a container, or a snapshot's container. Returns 0, ENOENT if there is none, or ESRCH
-  // while all its servers are dead.
+  // Describes a container, or a snapshot's container. Returns 0, or ENOENT if there is none.
   int Locate(int cid, rada::ContainerInfo* info);
   // Whether a container, or a snapshot's container, lies on this server.
   bool IsOn(int cid, int server) const { return RoleOf(cid, server) != Role::None; }

@@ -84,8 +84,8 @@ TEST(Cluster, FailsOver) {
   EXPECT_EQ(LookUp(cluster, cid), "1* 0?");
   cluster.KillServer(0);
   cluster.KillServer(1);
-  EXPECT_EQ(ReportFailure(cluster, cid, 1), "status 3");
-  EXPECT_EQ(LookUp(cluster, cid), "status 3");
+  EXPECT_EQ(ReportFailure(cluster, cid, 1), "");
+  EXPECT_EQ(LookUp(cluster, cid), "");
 
   cluster.ReviveServer(2);
   EXPECT_EQ(LookUp(cluster, cid), "2");

@@ -17,6 +17,7 @@ class Fid {
 
   // The root directory of the volume that begins with this container.
   static constexpr Fid RootOf(uint32_t cid) { return {cid, 16, 2}; }
+  bool IsRoot() const { return *this == RootOf(cid_); }
 
   uint32_t cid() const { return cid_; }
   uint32_t cinum() const { return cinum_; }

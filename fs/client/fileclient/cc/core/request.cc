@@ -9,6 +9,7 @@
 #include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/impatience.h"
 #include "fs/client/fileclient/cc/location/senders_fault.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
@@ -171,7 +172,7 @@ bool RequestLoop::TurnsIntoRead() {
 }
 
 void RequestLoop::TellNoServer(const Attempt& attempt) const {
-  if (policy.ownTexts) return;
+  if (policy.ownTexts || Impatience::IsOn()) return;
   if (policy.ofTable) {
     GTRACE(Client, ERROR, "Rpc failed, %lld.%lld, no server found for cid %llu fid %llu.%llu.%llu",
            policy.program, attempt.procedure, fid.cid(), FID_ARGS(fid));

@@ -7,6 +7,7 @@
 #include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/location/backoff.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/impatience.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/log_line.h"
@@ -165,6 +166,8 @@ int Verdict::OnFailure(int code, bool refused) {
   if (first) TellError(code);
   if (isUpdate) return OnFailedUpdate(code, refused);
   cache.RemoveServer(fid.cid(), false, serverId);
+  // A thread in a hurry asks three servers at most, one right after the other.
+  if (Impatience::IsOn()) return ++numTries < 3 ? EAGAIN : Final(EAGAIN);
   if (CountTry()) Backoff(__LINE__);
   return EAGAIN;
 }

@@ -298,6 +298,8 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
   // Later opens and truncations won't find this inode. If it still had buffers, these would
   // overwrite what comes later.
   if (force) FlushBuffers(fid);
+  // As in FillFattrFromInodeCache(), a volume's root keeps its attributes.
+  if (!force && fid.IsRoot()) return OutdateAttrs(fid);
   Hold hold(itabMtx_);
   Inode* const inode = FindLocked(fid);
   if (!inode || (InUse(*inode) && !force)) return;
@@ -315,14 +317,14 @@ void InodeTab::InvalidateLocked(Inode* inode) {
   }
 }
 
-bool InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr) {
+bool InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool anyAge) {
   bool filled = false;
   GTRACE(Inode, DEBUG, "itab:fill >%llu.%llu.%llu", FID_ARGS(fid));
   const uint32_t now = Clock::Get().WallSeconds();
   const auto fill = [&](Inode* inode) {
     // A table that is only open for a change of its schema may have no attributes.
     if (!inode->fattr_.valid) return;
-    filled = now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
+    filled = anyAge || now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
     if (!filled) return;
     GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, copied fattrs from %p ",
            FID_ARGS(fid), inode);
@@ -339,7 +341,8 @@ bool InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr) {
     Hold attrs(inode->sizeLock_);
     fill(inode);
   }
-  if (filled || InUse(*inode)) return filled;
+  // A volume's root keeps its attributes: while the volume is down, nothing newer can be known.
+  if (filled || InUse(*inode) || fid.IsRoot()) return filled;
   GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, but stale, recyc %p", FID_ARGS(fid),
          inode);
   InvalidateLocked(inode);

@@ -112,7 +112,10 @@ int lookupattr(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Enter FUSE support lookupattr -- %llu.%llu.%llu",
          FID_ARGS(fid));
   FidMsg node = fid.ToMsg();
-  const int err = client->GetAttr(&node, fattr);
+  // The kernel may ask for these while a program lists the directory where a volume is mounted. The
+  // program doesn't need the volume for that.
+  const bool isKnown = fid.IsRoot() && GetRootAttr(client, fid, fattr) == 0;
+  const int err = isKnown ? 0 : client->GetAttr(&node, fattr);
   if (err == 0) {
     client->GetFileSizeFromCache(&node, &fattr->fileSize);
   } else if (err != ESTALE) {

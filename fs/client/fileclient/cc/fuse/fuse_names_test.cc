@@ -2,6 +2,8 @@
 
 #include <sys/sysmacros.h>
 
+#include <chrono>
+#include <future>
 #include <set>
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
@@ -493,6 +495,73 @@ TEST_F(Listings, APathMayLeadElsewhereOrHaveBeenReplaced) {
   files_.Remove(Path("d"));
   File("d/new");
   EXPECT_STREQ(only(P("d")), "new");
+}
+
+// The kernel may lock a directory while it looks up a name there or lists it.
+TEST_F(FuseTest, AVolumeThatIsDownHoldsUpNoDirectory) {
+  cluster_.AddVolume({.name = "down", .mountDir = Path("down")}, {2});
+  FuseFid volume = {};
+  ASSERT_EQ(lookup_ll(fs_, &here_, "down", &volume, &attr_), 0);
+  cluster_.KillServer(2);
+  world_.clock.Advance(10'000);  // now the cached attributes are out of date
+
+  auto entries = std::async(std::launch::async, [&] {
+    int entries = 0;
+    EXPECT_EQ(lookup_ll(fs_, &here_, "down", &fid_, &attr_), 0);
+    hdfsFreeFileInfo(hdfsListDirectory(fs_, dir_.c_str(), &entries), entries);
+    return entries;
+  });
+  EXPECT_EQ(entries.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  cluster_.ReviveServer(2);
+  EXPECT_EQ(entries.get(), 1);
+  EXPECT_TRUE(S_ISDIR(stat_.st_mode) && FidOf(&fid_) == FidOf(&volume));
+}
+
+// The kernel checks rights by what it is told of the root. What it refuses never gets to wait.
+TEST_F(FuseTest, AVolumeThatIsDownKeepsItsRights) {
+  cluster_.AddVolume({.name = "down", .mountDir = Path("down")}, {2});
+  ASSERT_EQ(hdfsChmod(fs_, P("down"), 0713), 0);
+  FuseFid made = {};
+  ASSERT_EQ(lookup_ll(fs_, &here_, "down", &fid_, &attr_), 0);
+  ASSERT_EQ(mkdir_ll(fs_, &fid_, "d", 0, 0755, true, &made, &attr_), 0);
+  ASSERT_EQ(remove_ll(fs_, &fid_, "d", &made, false), 0);
+  pathwalk_resp_t walked = {};
+  ASSERT_EQ(Failure(pathwalk(other_, P("down/missing"), 0, &walked)), ENOENT);
+  cluster_.KillServer(2);
+  const FuseFid volume = fid_;
+  const auto ask = [&](const std::function<int()>& call) {
+    world_.clock.Advance(10'000);
+    stat_ = {};
+    auto answer = std::async(std::launch::async, call);
+    const bool waits = answer.wait_for(std::chrono::seconds(10)) != std::future_status::ready;
+    EXPECT_FALSE(waits);
+    if (waits) cluster_.ReviveServer(2);
+    return answer.get();
+  };
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(ask([&] { return lookup_ll(fs_, &here_, "down", &fid_, &attr_); }), 0);
+    EXPECT_EQ(stat_.st_mode, S_IFDIR | 0713u);
+    EXPECT_EQ(ask([&] { return getattr_ll(fs_, &volume, &attr_, DEFAULT); }), 0);
+    EXPECT_EQ(stat_.st_mode, S_IFDIR | 0713u);
+    EXPECT_EQ(ask([&] { return remove_ll(fs_, &here_, "down", &volume, false); }), EBUSY);
+  }
+  EXPECT_EQ(ask([&] { return lookup_ll(other_, &here_, "down", &fid_, &attr_); }), 0);
+  EXPECT_EQ(stat_.st_mode, S_IFDIR | 0777u) << "this client has never seen the root";
+  EXPECT_EQ(ask([&] { return getattr_ll(other_, &volume, &attr_, DEFAULT); }), 0);
+  const hdfsFS newcomer = hdfsConnectNewInstance("default", 0);
+  GetClientFromFS(newcomer)->isFuseClient_ = true;
+  EXPECT_EQ(ask([&] { return lookup_ll(newcomer, &here_, "down", &fid_, &attr_); }), EAGAIN)
+      << "below the link's fid every name would seem to be missing";
+  hdfsDisconnect(newcomer);
+}
+
+TEST_F(FuseTest, ALookupTellsWhatOthersHaveChangedAtAVolumesRoot) {
+  cluster_.AddVolume({.name = "v", .mountDir = Path("v")});
+  for (const mode_t mode : {0700, 0751}) {
+    ASSERT_EQ(hdfsChmod(other_, P("v"), mode), 0);
+    ASSERT_EQ(lookup_ll(fs_, &here_, "v", &fid_, &attr_), 0);
+    EXPECT_EQ(stat_.st_mode, S_IFDIR | mode);
+  }
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/fuse/face.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 
 using namespace vorl::fs;
 
@@ -40,10 +41,19 @@ int LookUpAttributeFile(hdfsFS fs, const FuseFid* parent, FuseFid* fid, FuseFile
 
 int LookUp(ClusterClient* client, FuseFid parent, const char* name, FuseFid* fid,
            FuseFileAttr* attr) {
+  // The kernel may lock the directory meanwhile. If this waited for a volume that is down, it would
+  // hold up all others that are mounted there.
+  const FidMsg dir = FidOf(&parent).ToMsg();
   FidMsg child;
   ClientFileAttr fattr;
-  if (const int err = client->LookupFid(name, &child, /*resolve_last=*/false,
-                                        {.startFid = Msg(&parent), .fattr = &fattr})) {
+  int err = LookUpEntry(client, dir, name, &child, &fattr);
+  if (err == 0 && fattr.volAttr) {
+    err = EnterVolume(client, dir, &fattr, /*asksServer=*/true);
+    // Without the root's fid this fails. Below the link's fid every name would seem to be missing.
+    if (err == EAGAIN && fattr.fid.IsRoot()) err = 0;
+    child = fattr.fid.ToMsg();
+  }
+  if (err) {
     GTRACE(LibHdfsApiSupport, DEBUG, "lookup for %s in parent %llu.%llu.%llu failed with error %d",
            name, FUSE_FID_ARGS(&parent), err);
     return err;

@@ -16,10 +16,6 @@ constexpr auto ThisFile = TraceFile::FuseRemove;
 
 constexpr char HiddenPrefix[] = ".fuse";
 
-bool IsRoot(const Fid& fid) {
-  return fid == Fid::RootOf(fid.cid());
-}
-
 int Find(ClusterClient* client, const FidMsg* dir, const char* name, FidMsg* fid) {
   return client->LookupFid(name, fid, /*resolve_last=*/false, {.startFid = dir});
 }
@@ -77,7 +73,7 @@ int Remove(ClusterClient* client, const FuseFid* parent, const char* name, const
            FUSE_FID_ARGS(parent));
     // If a volume is mounted here, the name belongs to the volume's link, but `fattr` describes the
     // volume's root. So the fid isn't passed.
-    const FidMsg self = IsRoot(fattr.fid) ? FidMsg() : fattr.fid.ToMsg();
+    const FidMsg self = fattr.fid.IsRoot() ? FidMsg() : fattr.fid.ToMsg();
     err = client->Rmdir(dir, name, &self);
   }
   if (err) {

@@ -4,6 +4,7 @@
 
 #include "fs/client/fileclient/cc/location/backoff.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
+#include "fs/client/fileclient/cc/location/impatience.h"
 #include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/log_line.h"
@@ -194,7 +195,7 @@ int CidCache::FindServerSlowly(const char* function, uint32_t wanted, bool isUpd
     } else {
       cidTab_.Remove(cid);
     }
-    if (++fruitless >= SoftMountTries && !isHardMount()) {
+    if (Impatience::IsOn() || (++fruitless >= SoftMountTries && !isHardMount())) {
       *err = EAGAIN;
       return 0;
     }
@@ -251,6 +252,10 @@ int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocatio
                                    bool* fresh) {
   if (cidTab_.LookupFast(cid, location)) return 0;
   GTRACE(Cidcache, DEBUG, ">allocate and fill for cid %llu, isUpd %lld", cid, isUpdate);
+  if (Impatience::IsOn()) {  // another thread may be waiting for the servers already
+    if (fresh) *fresh = true;
+    return AskForContainer(cid, isUpdate, location);
+  }
   if (cidTab_.LookupOrCreate(cid, location)) return 0;
   if (fresh) *fresh = true;
 

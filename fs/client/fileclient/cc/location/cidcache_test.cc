@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "fs/client/fileclient/cc/config/fcclusterconf.h"
+#include "fs/client/fileclient/cc/location/impatience.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/common/errors.h"
@@ -522,6 +523,14 @@ TEST(CidCache, AHardMountAsksUntilThereIsAServer) {
     const int cid = rig.cluster_.AddContainer({0});
     user.Down(0);
     standin::Fault fault = c.fault;
+    if (!c.isUpdate) {
+      fault.times = 99;
+      rig.Inject(rada::ContainerLookupProc, fault);
+      const Impatience hurry;
+      EXPECT_EQ(-EAGAIN, user.Read(cid));
+      EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), IsEmpty());
+      rig.cluster_.rada().Heal();
+    }
     fault.times = 5;
     rig.Inject(rada::ContainerLookupProc, fault);
     const int lookups = rig.Lookups();

@@ -8,6 +8,7 @@
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/location/impatience.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/common/errors.h"
@@ -186,6 +187,14 @@ void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
   if (truncated && reply.attr().has_size()) {
     client->itab_->SettleSize(fid, reply.attr().size(), asked);
   }
+}
+
+int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
+  const Impatience hurry;
+  FidMsg node = root.ToMsg();
+  const int err = client->GetAttr(&node, fattr);
+  const bool isDown = err == EAGAIN;
+  return isDown && client->itab_->FillFattrFromInodeCache(root, fattr, /*anyAge=*/true) ? 0 : err;
 }
 
 int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {

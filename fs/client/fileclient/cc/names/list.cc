@@ -94,44 +94,38 @@ void AddRecord(const Pages& pages, const ReaddirEnt& entry, std::vector<ClientFi
 
 // Fills `record` with the attributes of the volume's root. After ENOENT there is no such volume;
 // after any other error there may be one, and `root` is its root if that is known.
-int DescribeVolume(ClusterClient* client, const FidMsg& link, const std::string& volume,
-                   VolLinkAttributeType type, FidMsg* root, ClientFileAttr* record) {
+int DescribeVolume(ClusterClient* client, const ClientVolAttr& link, bool asksServer, FidMsg* root,
+                   ClientFileAttr* record) {
+  const FidMsg node = link.fid.ToMsg();
   const auto find = [&] {
-    return client->GetVolumeRootFidAndAttr(volume.c_str(), type, root, nullptr, &link);
+    return client->GetVolumeRootFidAndAttr(link.volName.c_str(), link.volLinkAttrType, root,
+                                           nullptr, &node);
   };
   if (const int err = find()) return err;
-  int err = client->GetAttr(root, record);
+  if (asksServer) client->itab_->OutdateAttrs(*root);
+  int err = GetRootAttr(client, *root, record);
   if (err == 0) return 0;
   // The volume may have been removed since its root was cached, or made anew. By now the cache has
   // learnt that.
   const Fid former = *root;
   if (const int missing = find()) return missing;
-  if (Fid(*root) != former) err = client->GetAttr(root, record);
+  if (Fid(*root) != former) err = GetRootAttr(client, *root, record);
   return err == ENOENT ? EIO : err;  // the volume is there, and only its root is missing
 }
 
-// The record describes the root of the volume. If that can't be read just now, the record has the
-// attributes of the link, for a program that mirrors the directory would take a missing entry for a
-// removed one. Only a link to no volume is left out.
 void AddVolLinkRecord(const Pages& pages, const ReaddirEnt& entry, bool showVols,
                       std::vector<ClientFileAttr>* fattrs) {
-  const FidMsg& dir = pages.request.parent();
   const std::string& volume = entry.attr().volname();
   const VolLinkAttributeType type = entry.attr().vollinkattr().type();
   GTRACE(Client, DEBUG, "Readdirplus: Vollink for vol %s vtype %lld in Rdplus", volume, type);
-  FidMsg root;
   ClientFileAttr record;
-  if (const int err = DescribeVolume(pages.client, entry.node(), volume, type, &root, &record)) {
-    GTRACE(Client, ERROR,
-           "Failed to fetch attributes for volume %s, error %lldfor fid %llu.%llu.%llu", volume,
-           err, FID_ARGS(dir));
-    if (err == ENOENT) return;
-    TellAttrs(entry.attr(), root.has_cid() ? root : entry.node(), &record);
-    record.fileType = FTDirectory;
-  }
+  TellAttrs(entry.attr(), entry.node(), &record);
+  record.volAttr = ClientVolAttr{volume, type, entry.node()};
+  if (EnterVolume(pages.client, pages.request.parent(), &record) == ENOENT) return;
   if (showVols) {
-    record.volAttr = ClientVolAttr{volume, type, entry.node()};
     record.fileType = FTVolLink;
+  } else {
+    record.volAttr.reset();
   }
   record.name.assign(entry.name(), 0, MaxNameLen);
   record.offset = entry.cookie();
@@ -153,6 +147,31 @@ bool IsWorthCaching(const ReaddirEnt& entry) {
 }
 
 }  // namespace
+
+int EnterVolume(ClusterClient* client, const FidMsg& dir, ClientFileAttr* entry, bool asksServer) {
+  const ClientVolAttr link = *entry->volAttr;
+  FidMsg root;
+  ClientFileAttr record;
+  const int err = DescribeVolume(client, link, asksServer, &root, &record);
+  if (err == 0) {
+    *entry = std::move(record);
+    entry->volAttr = link;
+    return 0;
+  }
+  GTRACE(Client, ERROR,
+         "Failed to fetch attributes for volume %s, error %lldfor fid %llu.%llu.%llu", link.volName,
+         err, FID_ARGS(dir));
+  entry->fileType = FTDirectory;
+  if (!root.has_cid()) return err;
+  entry->fid = root;
+  if (client->isFuseClient_) {
+    // The kernel checks rights by the mode. It mustn't refuse what the volume allows.
+    entry->mode |= 0777;
+    // The kernel may ask for the same again by fid. This replaces no attributes that are known.
+    client->itab_->CreateOrUpdate(root, {.fattr = entry});
+  }
+  return err;
+}
 
 int ClusterClient::Readdir(const FidMsg* dirFid, const char* dirname,
                            std::vector<ClientFileAttr>* fattrs, const ListingOptions& options,

@@ -286,6 +286,20 @@ void Walk::GoOnFrom(const Fid& dir) {
   dir.CopyTo(req.mutable_parent());
 }
 
+// The messages of a walk. A reply has six for each name, and an arena gives them their memory at
+// once.
+class WalkMessages {
+ public:
+  template <class Message>
+  Message* New() {
+    return google::protobuf::Arena::CreateMessage<Message>(&arena_);
+  }
+
+ private:
+  alignas(8) char memory_[6144];
+  google::protobuf::Arena arena_{memory_, sizeof memory_};
+};
+
 // Answers false if the path cache can't answer, so that a walk is needed.
 bool AnswerFromCache(ClusterClient* client, std::string_view path, FidMsg* returnFid,
                      ClientFileAttr* fattr) {
@@ -329,20 +343,16 @@ int ClusterClient::PathWalk(const char* start, FidMsg* returnFid, bool resolve_l
     if (options.attrFromCache) *options.attrFromCache = fattr != nullptr;
     return 0;
   }
-  // A reply has six messages for each name. An arena gives them their memory at once.
-  alignas(8) char memory[6144];
-  using google::protobuf::Arena;
-  Arena arena(memory, sizeof memory);
-  Walk walk = {
-      .client = *this,
-      .req = options.req ? *options.req : *Arena::CreateMessage<PathWalkPlusRequest>(&arena),
-      .resp = options.resp ? *options.resp : *Arena::CreateMessage<PathWalkPlusResponse>(&arena),
-      .path = std::string(path),
-      .trailpath = options.trailpath,
-      .resolve_last = resolve_last,
-      .fattr = fattr,
-      .username = options.username,
-      .skipsCache = options.skipsCache};
+  WalkMessages messages;
+  Walk walk = {.client = *this,
+               .req = options.req ? *options.req : *messages.New<PathWalkPlusRequest>(),
+               .resp = options.resp ? *options.resp : *messages.New<PathWalkPlusResponse>(),
+               .path = std::string(path),
+               .trailpath = options.trailpath,
+               .resolve_last = resolve_last,
+               .fattr = fattr,
+               .username = options.username,
+               .skipsCache = options.skipsCache};
   const int err = walk.Run(options.startFid, returnFid);
   if (options.metSymlink) *options.metSymlink = walk.symLinks > 0;
   return err;
@@ -350,11 +360,10 @@ int ClusterClient::PathWalk(const char* start, FidMsg* returnFid, bool resolve_l
 
 int LookUpEntry(ClusterClient* client, const FidMsg& dir, const char* name, FidMsg* fid,
                 ClientFileAttr* fattr) {
-  PathWalkPlusRequest req;
-  PathWalkPlusResponse resp;
+  WalkMessages messages;
   Walk walk = {.client = *client,
-               .req = req,
-               .resp = resp,
+               .req = *messages.New<PathWalkPlusRequest>(),
+               .resp = *messages.New<PathWalkPlusResponse>(),
                .path = name,
                .resolve_last = false,
                .fattr = fattr,
