@@ -31,6 +31,8 @@ class BusyMark {
     places_.Remove(former);
     if (name_ != NoServer) WorkerPool::GoOn(name_);
   }
+  // Call this if the place has refused the request again. See BusyPlaces::GoesOn().
+  bool GoesOn(bool isPatient) { return places_.GoesOn(name_, isPatient); }
 
  private:
   BusyPlaces& places_;

@@ -443,7 +443,7 @@ public class JniTableRefusalsTest {
       Table table = new Table(client, "/t");
       long c = table.client, t = table.handle;
       scanner = GetScanner(c, t, new VorlScan(), null);
-      for (int procedure : new int[] {1, 2, 3, 4, 5, 6, 8}) {
+      for (int procedure : new int[] {1, 2, 3, 4, 5, 6, 8, 21}) {
         cluster.fault(Standin.TABLES, procedure, "status=116 times=99");
       }
       equal(n.name + " of a table that is gone", 116L, n.call.with(c, t, null));

@@ -143,11 +143,24 @@ TEST_F(IndexSyncAdapter, BothHalvesOfASplitTabletAreAwaitedForTheCreator) {
 }
 
 TEST_F(IndexSyncAdapter, AMovedTabletIsFollowed) {
+  TabletCache& tablets = table_->table().tablets();
+  TabletRef old;
+  ASSERT_EQ(0, tablets.GetTabletEntry("a", &old));
   adapter_.emplace(table_, INT64_MAX);
   ASSERT_EQ(0, adapter_->addNewKeyRange("a", "b"));
   servers_.Move(fid_, "a");
+  // The second look-up asks a server that doesn't know of the move yet.
+  int lookups = 0;
+  ForgeInTables<TabletLookupResponse>(
+      TabletLookupProc,
+      [&](TabletLookupResponse* reply) {
+        tablets.InvalidateTabletEntry(*old);  // so the answer isn't cached
+        if (++lookups == 2) old->fid.CopyTo(reply->mutable_desc(0)->mutable_fid());
+      },
+      2);
   adapter_->Start();
-  EXPECT_TRUE(Eventually([&] { return IsSynced(); }));
+  EXPECT_TRUE(ComesWithTime([&] { return IsSynced(); }));
+  EXPECT_EQ(2, lookups);
 }
 
 TEST_F(IndexSyncAdapter, ARangeThatNobodyWatchesIsAnError) {

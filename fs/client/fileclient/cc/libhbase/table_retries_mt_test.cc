@@ -20,11 +20,11 @@ TEST_F(TableCalls, AStaleTableIsRetriedOnceInAHandlesLife) {
   const struct {
     int procedure;
     void* op;
-    int tries = 10;  // how often one run of the operation sends its request
+    int tries = 14;  // how often one run of the operation sends its request
   } kCases[] = {{GetProc, NewGet("r")},
                 {PutProc, NewPut("r", "v")},
                 {PutProc, NewPut("r", "v", false)},
-                {IncrementProc, NewIncrement("r"), 5}};
+                {IncrementProc, NewIncrement("r"), 7}};
   for (const auto& c : kCases) {
     for (const int expected : {0, ESTALE}) {
       const int calls = Calls(c.procedure);

@@ -23,6 +23,11 @@ class BusyPlaces {
   // Call this with the name that Add() has answered, once the request no longer waits there.
   void Remove(ServerName name);
 
+  // Answers whether a request goes on waiting there if it `isPatient`. Once two that waited
+  // together have lost their patience, all others lose theirs, until none has done so for two
+  // seconds. They need threads to wait, so the last of a hundred would fail after many seconds.
+  bool GoesOn(ServerName name, bool isPatient);
+
   // Answers the name for work of this tablet, or of the container if `cinum` is 0. NoServer if
   // neither the tablet nor its container is busy.
   ServerName NameOf(uint32_t cid, uint32_t cinum) const;
@@ -38,6 +43,8 @@ class BusyPlaces {
 
     std::atomic<uint64_t> key{0};
     std::atomic<int> numWaiting{0};  // if this is 0, another place may take the entry
+    uint32_t numGivenUp = 0;         // requests that have lost their patience; guarded by mtx_
+    uint64_t givenUpAt = 0;          // when the last one did, in steady ms; guarded by mtx_
   };
 
   std::mutex mtx_;  // held for every change

@@ -44,5 +44,17 @@ TEST(BusyPlaces, AreLimited) {
   EXPECT_TRUE(names.contains(places.Add(cid, 0)));
 }
 
+TEST(BusyPlaces, RememberThatRequestsHaveGivenUp) {
+  BusyPlaces places;
+  for (int i = 0; i < 2; ++i) {
+    const ServerName tablet = places.Add(1, 5);
+    EXPECT_TRUE(places.GoesOn(tablet, true));
+    EXPECT_FALSE(places.GoesOn(tablet, false));
+    places.Remove(tablet);
+  }
+  EXPECT_TRUE(places.GoesOn(places.Add(1, 6), true)) << "another tablet";
+  EXPECT_FALSE(places.GoesOn(places.Add(1, 5), true));
+}
+
 }  // namespace
 }  // namespace vorl::fs

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "fs/client/fileclient/cc/core/busy_mark.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
 #include "fs/client/fileclient/cc/tables/table_request.h"
@@ -294,15 +295,16 @@ TEST_F(RowOperations, DontWaitForATabletThatManyHaveGivenUp) {
     }
     // The last one, and another that has waited at the same time.
     const Fid tablet = servers_.Tablets(FidOf(table_)).back().fid();
-    for (RetryPace pace; table_->table().tablets().HasPatienceWith(tablet, &pace);) {
-    }
+    BusyMark other(client_->cidCache_.busyPlaces());
+    other.Set(tablet.cid(), tablet.cinum());
+    EXPECT_FALSE(other.GoesOn(/*isPatient=*/false));
     const std::string path = table_->name();
     client_->Close(table_, true);
     open_.pop_back();
     table_ = OpenTable(path);
     EXPECT_NE(0, (this->*operation.run)());
     EXPECT_THAT(clock().TakeSleeps(), testing::Not(testing::Contains(400)));
-    clock().Advance(1000);
+    clock().Advance(2000);
     EXPECT_NE(0, (this->*operation.run)());
     EXPECT_THAT(clock().TakeSleeps(), testing::Contains(400));
     Heal();

@@ -6,6 +6,7 @@
 
 #include "fs/client/fileclient/cc/tableops/api_common.h"
 #include "fs/client/fileclient/cc/tableops/operations_testing.h"
+#include "fs/common/eventually_testing.h"
 #include "fs/common/rowfmt/documents/document.h"
 
 namespace vorl::fs {
@@ -134,17 +135,25 @@ TEST_F(Scan, OfAnIndexBeginsWithFewRows) {
 
 TEST_F(Scan, IsClosedOnlyOnceItsFetchHasEnded) {
   Fill(100, 10'000);
-  auto scanner = std::make_unique<Scanner>();
-  ASSERT_EQ(0, Begin(scanner.get()));
-  for (int i = 0; i < 3; ++i) NextReply(scanner.get());
-  InjectIntoTables(ScanProc, {});
-  InjectIntoTables(ScanProc, {.delayMillis = standin::Fault::Long, .status = ERANGE});
-  InjectIntoTables(ScanProc, {.times = INT32_MAX, .status = ERANGE});
-  NextReply(scanner.get());
-  ASSERT_TRUE(ServerOfScans().WaitForDelayed(1));
-  std::thread closer([&] { scanner.reset(); });
-  ServerOfScans().EndDelays();
-  closer.join();
+  const auto closesWithoutLookup = [&] {
+    Heal();
+    auto scanner = std::make_unique<Scanner>();
+    EXPECT_EQ(0, Begin(scanner.get()));
+    for (int i = 0; i < 3; ++i) NextReply(scanner.get());
+    InjectIntoTables(ScanProc, {});
+    InjectIntoTables(ScanProc, {.delayMillis = standin::Fault::Long, .status = ERANGE});
+    InjectIntoTables(ScanProc, {.times = INT32_MAX, .status = ERANGE});
+    NextReply(scanner.get());
+    EXPECT_TRUE(ServerOfScans().WaitForDelayed(1));
+    const int lookups = TableCalls(TabletLookupProc);
+    std::thread closer([&] { scanner.reset(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ServerOfScans().EndDelays();
+    closer.join();
+    return TableCalls(TabletLookupProc) == lookups;
+  };
+  // Sometimes the reply comes before the closer has begun.
+  EXPECT_TRUE(Eventually(closesWithoutLookup)) << "a look-up might hold up the closer";
 }
 
 TEST_F(Scan, KeepsItsFailure) {

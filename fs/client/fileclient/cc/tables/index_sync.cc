@@ -120,6 +120,8 @@ bool TabletSyncStateTracker::CheckTabletSyncState(bool closing) {
     // A tablet that moves may refuse itself before the table's map names its new place.
     const int status = err_;
     const bool isPatient = pace_.HasPatienceWith(tablet_->fid);
+    // Until then, ESTALE mustn't tell the owner that the table is gone.
+    if (isPatient) err_ = ERANGE;
     lock.unlock();
     TabletRef now = tablet_;
     const auto [lookupErr, isSame] = table_->table().tablets().FollowTablet(status, startKey, &now);

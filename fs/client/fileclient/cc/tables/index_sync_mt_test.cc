@@ -228,18 +228,18 @@ TEST_F(IndexSync, AnErrorEndsATrackerAndStaysToBeRead) {
   }
 }
 
-TEST_F(IndexSync, ATabletThatRefusesItselfIsAskedFiveTimes) {
+TEST_F(IndexSync, ATabletThatRefusesItselfIsAskedSevenTimes) {
   const auto comesWithTime = [&](const std::function<bool()>& holds) {
     return Eventually([&] { return clock().Advance(100), holds(); });
   };
   const Tracker tracker = Track("");
-  for (size_t checks = 1; checks <= 11; checks += 5) {
+  for (size_t checks = 1; checks <= 15; checks += 7) {
     ASSERT_TRUE(comesWithTime([&] { return Checks().size() >= checks; }));
     ASSERT_TRUE(Eventually([&] { return tracker->EstimatedWaitMs() > 0; }));
-    InjectIntoTables(CheckProc, {.times = checks == 11 ? 99 : 4, .status = ESTALE});
+    InjectIntoTables(CheckProc, {.times = checks == 15 ? 99 : 6, .status = ESTALE});
   }
   ASSERT_TRUE(comesWithTime([&] { return tracker->IsAborted(); }));
-  EXPECT_THAT(Checks().size(), testing::AnyOf(16, 17)) << "the successor may have asked, too";
+  EXPECT_THAT(Checks().size(), testing::AnyOf(22, 23)) << "the successor may have asked, too";
   EXPECT_EQ(ESTALE, tracker->err());
   EXPECT_EQ(1, Successors().size());
 }

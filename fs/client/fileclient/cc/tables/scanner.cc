@@ -4,7 +4,6 @@
 #include <cerrno>
 #include <utility>
 
-#include "fs/client/fileclient/cc/core/busy_mark.h"
 #include "fs/client/fileclient/cc/core/client_stats.h"
 #include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/tables/data_requests.h"
@@ -171,7 +170,6 @@ int Scanner::FetchLocked(NextKeyFunction nextKey, RowDecoder decoder, int* sizeA
 int Scanner::CallLocked(BufferInfo* buffer) {
   TableState& table = inode_->table();
   TabletRef tablet;
-  BusyMark busyTablet(client_->cidCache_.busyPlaces());
   for (RetryPace pace; !scanFinished_;) {
     if (const int err = table.tablets().GetTabletEntry(scanReq_.startkey(), &tablet)) {
       GTRACE(Client, ERROR, "Unable to get tablet entry for table %s, Unexpected error: %s(%lld).",
@@ -191,20 +189,15 @@ int Scanner::CallLocked(BufferInfo* buffer) {
     schemaIsOld_ |= scanResp_.schemaversionold();
     if (!IsTabletStale(err)) return err ? FailureLocked(err, asked) : 0;
 
-    table.tablets().InvalidateTabletEntry(*tablet);
-    busyTablet.Set(asked.cid(), asked.cinum());
-    pace.Relocated();
     if (scanFinished_) break;  // a look-up might hold up the thread that closes the scanner
+    const auto [lookupErr, isFinal] =
+        table.tablets().FollowTablet(err, scanReq_.startkey(), &tablet, &pace);
     if (err == ERANGE) {
       GTRACE(Client, DEBUG, "Scanner FetchData: ERANGE during scan for table %s, trying again",
              name());
       continue;
     }
-    const auto [lookupErr, isFinal] =
-        table.tablets().FollowTablet(err, scanReq_.startkey(), &tablet);
-    if (lookupErr || (isFinal && !table.tablets().HasPatienceWith(asked, &pace))) {
-      return FailureLocked(ESTALE, asked);
-    }
+    if (lookupErr || isFinal) return FailureLocked(ESTALE, asked);
     GTRACE(Client, DEBUG,
            "Scanner FetchData: Got ESTALE during scan for table %s, trying again after refreshing "
            "tablet-map",

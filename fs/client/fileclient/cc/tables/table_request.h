@@ -49,11 +49,11 @@ class RetryPace {
   void Pause() { Clock::Get().SleepFor(millis_ = nextMillis()); }
   int nextMillis() const { return std::min(millis_ + 100, 1000); }
   // Call this if the table's map still names `tablet`, which has just answered ESTALE. Answers
-  // whether to ask it again: a server may refuse a tablet that moves a little earlier than the map
-  // names its new place.
+  // whether to ask it again: a server may refuse a tablet that moves earlier than the map names its
+  // new place.
   bool HasPatienceWith(const Fid& tablet) {
     if (tablet != std::exchange(refusing_, tablet)) refusals_ = 0;
-    return ++refusals_ < 5;
+    return ++refusals_ < 7;
   }
 
  private:

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
-#include <iterator>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 #include "fs/client/fileclient/cc/core/busy_mark.h"
 #include "fs/client/fileclient/cc/core/client.h"
@@ -39,6 +39,8 @@ struct Cached : ListLink<Cached> {
   const TabletRef tablet;
   const std::weak_ptr<TabletCache::Tablets> owner;
   std::atomic<bool> used{false};  // used since it last went to the young end of Ages
+  // It was invalidated. It only stands for its keys until a newer tablet is known for one of them.
+  bool isStale = false;
   std::optional<SpaceUsage> usage;
   uint64_t usageTime = 0;
 };
@@ -64,48 +66,6 @@ struct Ages {
   int64_t lruItems = 0;              // guarded by gTabletMtx
 };
 
-// The tablets with which requests have lost their patience of late. Shared by all tables: after
-// ESTALE some callers open the table anew.
-class GivenUp {
- public:
-  static GivenUp& Get() {
-    static GivenUp& all = *new GivenUp;
-    return all;
-  }
-
-  // Whether a request that `isPatient` may ask the tablet once more.
-  bool Allows(const ClusterClient* client, const Fid& tablet, bool isPatient) {
-    Hold hold(mtx_);
-    const uint64_t now = Clock::Get().SteadyMillis();  // under the lock, so no `at` is later
-    std::erase_if(tablets_, [now](const One& one) { return now - one.at >= PatienceMillis; });
-    const auto known = std::find_if(tablets_.begin(), tablets_.end(), [&](const One& one) {
-      return one.client == client && one.tablet == tablet;
-    });
-    if (known == tablets_.end()) {
-      if (!isPatient) tablets_.push_back({client, tablet, now});
-      return isPatient;
-    }
-    if (isPatient && !known->byMany) return true;
-    known->byMany = true;
-    known->at = now;
-    return false;
-  }
-
- private:
-  // A request waits for so long before it loses its patience. So two that do within less time have
-  // waited together.
-  static constexpr uint64_t PatienceMillis = 1000;
-
-  struct One {
-    const ClusterClient* client;
-    Fid tablet;
-    uint64_t at;  // steady ms
-    bool byMany = false;
-  };
-  std::mutex mtx_;
-  std::vector<One> tablets_;  // guarded by mtx_
-};
-
 Cached::Cached(TabletRef tablet, std::weak_ptr<TabletCache::Tablets> owner)
     : tablet(std::move(tablet)), owner(std::move(owner)) {
   Ages& ages = Ages::Get();
@@ -126,45 +86,28 @@ Cached::~Cached() {
 struct TabletCache::Tablets {
   Cached* FindLocked(std::string_view key) {
     const auto* found = map.Lookup(key);
-    return found ? found->get() : nullptr;
+    return found && !(*found)->isStale ? found->get() : nullptr;
   }
   Cached* FindLocked(const TabletEntry& tablet) {
     Cached* const cached = FindLocked(tablet.startKey);
     return cached && cached->tablet->IsSameAs(tablet) ? cached : nullptr;
   }
-  bool Remove(const TabletEntry& tablet) {
-    Hold hold(mtx);
-    return FindLocked(tablet) && map.Remove(tablet.startKey, tablet.endKey);
-  }
-  // Removes every entry with this tablet's fid, even if the tablet has grown or shrunk meanwhile. A
-  // caller that still got the same fid would give up.
+  // Invalidates every entry with this tablet's fid, even if the tablet has grown or shrunk
+  // meanwhile. A caller that still got the same fid would give up.
   bool Invalidate(const TabletEntry& tablet) {
     Hold hold(mtx);
     ++invalidations;
-    const size_t before = map.Count();
-    for (auto old = map.Find(tablet.startKey); map.Meets(old, tablet.startKey, tablet.endKey);) {
-      if (old->second.value->tablet->fid == tablet.fid) {
-        forgotten[numForgotten++ % std::size(forgotten)] = old->second.value->tablet;
-        old = map.Remove(old);
-      } else {
-        ++old;
-      }
+    bool wasValid = false;
+    for (auto old = map.Find(tablet.startKey); map.Meets(old, tablet.startKey, tablet.endKey);
+         ++old) {
+      Cached& cached = *old->second.value;
+      if (cached.tablet->fid == tablet.fid) wasValid |= !std::exchange(cached.isStale, true);
     }
-    return map.Count() < before;
-  }
-  // Call this once a newer tablet is known. The old ones tell nothing more, not even about their
-  // other keys: after a split, these may be elsewhere.
-  void DropForgottenLocked(const TabletEntry& newer) {
-    for (TabletRef& old : forgotten) {
-      if (!old) continue;
-      if (RangeMeets(old->startKey, old->endKey, newer.startKey, newer.endKey)) old = nullptr;
-    }
+    return wasValid;
   }
 
   std::mutex mtx;
-  RangeMap<std::unique_ptr<Cached>> map;  // guarded by mtx
-  TabletRef forgotten[64];                // guarded by mtx; the last that were invalidated, or null
-  size_t numForgotten = 0;                // guarded by mtx; ever
+  RangeMap<std::unique_ptr<Cached>> map;   // guarded by mtx
   std::atomic<uint64_t> invalidations{0};  // raised under mtx
 };
 
@@ -190,7 +133,9 @@ void UpdateLRU(const TabletRef& added) {
          ages.lruItems, TabletLRUlimit.load(), FID_ARGS(tablet->fid));
   ages.ForgetLocked(victim);
   lock.unlock();
-  if (owner) owner->Remove(*tablet);
+  if (!owner) return;
+  Hold hold(owner->mtx);
+  owner->map.Remove(tablet->startKey, tablet->endKey);
 }
 
 // Adds a tablet that was looked up. `invalidations` is the count from before the look-up. If it has
@@ -209,7 +154,6 @@ void Add(const std::shared_ptr<TabletCache::Tablets>& tablets, Inode* table,
              FID_ARGS(entry->fid), entry);
     }
     map.Insert(start, end, std::make_unique<Cached>(tablet, tablets));
-    tablets->DropForgottenLocked(*tablet);
   }
   GTRACE(Tabletcache, DEBUG, "TabletCache AddTablet tablename=%s, TE[%s,%s]", table->name(),
          Printable(start), Printable(end));
@@ -248,17 +192,16 @@ int TabletCache::GetTabletEntry(std::string_view key, TabletRef* tablet, bool is
 // But if others pause for a tablet that held the key, the request will soon pause with them.
 ServerName TabletCache::ServerOf(std::string_view key) {
   ClusterClient* const client = table_->iTab()->client();
-  const TabletRef tablet = FindCached(key);
-  if (client && !tablet) {
+  if (!client) return NoServer;
+  Fid fid = table_->primaryFid();
+  {
     Hold hold(tablets_->mtx);
     const BusyPlaces& places = client->cidCache_.busyPlaces();
-    for (const TabletRef& old : tablets_->forgotten) {
-      if (!old || !old->Holds(key)) continue;
-      const ServerName busy = places.NameOf(old->fid.cid(), old->fid.cinum());
-      if (busy != NoServer) return busy;
+    if (const auto* found = tablets_->map.Lookup(key)) {
+      const Fid& known = (*found)->tablet->fid;
+      if (!(*found)->isStale || places.NameOf(known.cid(), known.cinum())) fid = known;
     }
   }
-  const Fid& fid = tablet ? tablet->fid : table_->primaryFid();
   return ServerOfCid{client, fid.cid(), fid.cinum()}();
 }
 
@@ -325,12 +268,7 @@ TabletCache::Followed TabletCache::FollowTablet(int status, std::string_view key
   }
   if (const int err = GetTabletEntry(key, tablet)) return {.err = err};
   const bool isRefused = status == ESTALE && (*tablet)->fid == asked;
-  return {.isFinal = isRefused && !(pace && HasPatienceWith(asked, pace))};
-}
-
-bool TabletCache::HasPatienceWith(const Fid& tablet, RetryPace* pace) {
-  const bool isPatient = pace->HasPatienceWith(tablet);
-  return GivenUp::Get().Allows(table_->table().client(), tablet, isPatient);
+  return {.isFinal = isRefused && !(pace && busyTablet.GoesOn(pace->HasPatienceWith(asked)))};
 }
 
 int TabletCache::GetCachedTabletEntries(std::string_view startKey, bool needSpaceUsage,

@@ -68,11 +68,6 @@ class TabletCache {
   // finds the one that holds the key now. With a `pace` this first pauses, if the pace says so.
   Followed FollowTablet(int status, std::string_view key, TabletRef* tablet,
                         RetryPace* pace = nullptr);
-  // Call this if a look-up still gives `tablet`, which has just answered ESTALE. Answers whether to
-  // ask it once more. If several requests wait for a tablet, and two have lost their patience, the
-  // others lose theirs, too: they need threads to wait, so the last of a hundred would fail after
-  // many seconds.
-  bool HasPatienceWith(const Fid& tablet, RetryPace* pace);
 
   // Appends the cached tablets from `startKey` on. 0 if they reach the table's end without a gap,
   // else -1.

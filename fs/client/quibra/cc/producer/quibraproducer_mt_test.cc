@@ -288,11 +288,11 @@ TEST_F(Producer, FollowsItsTablet) {
   EXPECT_EQ(Puts() - before, 7) << "none goes to a place that was looked up before a pause";
   Heal();
 
-  // The old server refuses the tablet a little earlier than the map names its new place.
+  // The old server refuses the tablet earlier than the map names its new place.
   clock().TakeSleeps();
-  Inject(Tables, PutProc, {.times = 8, .status = ESTALE});
+  Inject(Tables, PutProc, {.times = 12, .status = ESTALE});
   EXPECT_EQ(producer.Deliver(t_), "0@4");
-  EXPECT_THAT(clock().TakeSleeps(), ElementsAre(100, 200, 300));
+  EXPECT_THAT(clock().TakeSleeps(), ElementsAre(100, 200, 300, 400, 500));
   Inject(Tables, PutProc, {.times = 100, .status = ESTALE});
   EXPECT_EQ(producer.Deliver(t_), "116 0@-1");
   Heal();
