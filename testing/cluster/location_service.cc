@@ -295,6 +295,7 @@ int LocationService::ResolveUser(const rada::ResolveUserRequest& request,
   creds->mutable_gids()->Add(user->second.gids.begin(), user->second.gids.end());
   if (!user->second.impersonation.empty()) {
     creds->set_encryptedimpersonationmsg(user->second.impersonation);
+    user->second.impersonation += '+';  // the next grant is sealed anew
   }
   return 0;
 }

@@ -41,11 +41,15 @@ struct currentUserInfo {
   bool IsSameUser(const currentUserInfo& other) const {
     return userID == other.userID && name == other.name && onPlainClusters == other.onPlainClusters;
   }
-  // Two callers may have named the same user, so `named` doesn't count here.
-  bool operator==(const currentUserInfo& other) const {
+  // The location service seals each grant anew, so the same user may have different ones.
+  bool HasSameRights(const currentUserInfo& other) const {
     return IsSameUser(other) && groupIDList == other.groupIDList && egid == other.egid &&
            clientIp == other.clientIp &&
-           encryptedImpersonationMsg == other.encryptedImpersonationMsg;
+           encryptedImpersonationMsg.empty() == other.encryptedImpersonationMsg.empty();
+  }
+  // Two callers may have named the same user, so `named` doesn't count here.
+  bool operator==(const currentUserInfo& other) const {
+    return HasSameRights(other) && encryptedImpersonationMsg == other.encryptedImpersonationMsg;
   }
 };
 
@@ -134,8 +138,9 @@ class BufferOwner {
   explicit BufferOwner(const ClusterClient& client);
 
   bool IsCaller(const ClusterClient& client) const;
-  // Whether both are the same user, with the same groups and under the same ticket.
-  bool operator==(const BufferOwner& other) const;
+  // Whether both are the same user, with the same groups and under the same ticket. But one's grant
+  // may have expired.
+  bool HasSameRights(const BufferOwner& other) const;
   // Bind this user with a ThreadIdentity to act for the owner.
   const std::shared_ptr<const currentUserInfo>& user() const { return user_; }
 

@@ -207,8 +207,9 @@ bool BufferOwner::IsCaller(const ClusterClient& client) const {
   return process_ == &client.identity() && AreEqual(client.PeekThreadsUser(), user_.get());
 }
 
-bool BufferOwner::operator==(const BufferOwner& other) const {
-  return process_ == other.process_ && AreEqual(user_.get(), other.user_.get());
+bool BufferOwner::HasSameRights(const BufferOwner& other) const {
+  return process_ == other.process_ &&
+         (user_ && other.user_ ? user_->HasSameRights(*other.user_) : user_ == other.user_);
 }
 
 void ClusterClient::SetIdentity(ProcessIdentity identity) {

@@ -410,23 +410,28 @@ TEST_F(Reads, ShowThatThePagePoolServesOnlyByBytesInIt) {
 }
 
 TEST_F(Reads, TakeNoPageThatTheServerHasNotFilled) {
-  // Pages like these have the checksum of untouched memory.
-  const std::string bytes(2 * BlockSize, 'a');
+  // A page like this has the checksum of untouched memory.
+  const std::string bytes(BlockSize, 'a');
   Inode* inode = Make("/f", bytes);
-  iovec pages[2];
-  ASSERT_TRUE(shmem.AllocIov(pages, 2));
-  for (const iovec& page : pages) memset(page.iov_base, 0, page.iov_len);
-  shmem.FreeIov(pages, 2);
-
-  poolHasServed = false;
-  const auto fillOtherPages = standin::Change<ReadFileResponse>([](ReadFileResponse* reply) {
+  const auto fillAnotherPage = standin::Change<ReadFileResponse>([](ReadFileResponse* reply) {
     reply->set_status(0);
-    reply->set_count(2 * BlockSize);
-    for (int k = 0; k < 2; k++) reply->add_blockinfo()->set_length(BlockSize);
+    reply->set_count(BlockSize);
+    reply->add_blockinfo()->set_length(BlockSize);
   });
-  server().Inject(Program, FileReadMCProc, {.status = ENOENT, .forge = fillOtherPages});
-  EXPECT_TRUE(Read(inode, 0, bytes.size()).bytes == bytes);
-  EXPECT_FALSE(poolHasServed || configuredLocalIO);
+  iovec free;
+  ASSERT_TRUE(shmem.AllocIov(&free, 1));
+  auto* const page = static_cast<uint32_t*>(free.iov_base);
+  shmem.FreeIov(&free, 1);
+  memset(page, 0, BlockSize);
+  for (int i = 0; i < 2; ++i) {
+    configuredLocalIO = true;
+    poolHasServed = false;
+    server().Inject(Program, FileReadMCProc, {.status = ENOENT, .forge = fillAnotherPage});
+    EXPECT_TRUE(Read(inode, 0, bytes.size()).bytes == bytes);
+    EXPECT_FALSE(poolHasServed || configuredLocalIO);
+    EXPECT_NE(page[0], 0u);
+    page[1] = page[0];  // as if that read had begun elsewhere in the page
+  }
 }
 
 TEST_F(Reads, HaveAllTheirTriesOverTheNetwork) {

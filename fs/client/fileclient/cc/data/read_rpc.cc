@@ -165,10 +165,12 @@ void ReadCall::NamePoolPages() {
   if (poolHasServed) return;
   // If the server writes to another program's memory instead, these pages keep their bytes. Only
   // the checksum shows that, and fresh memory has 0, like many a page of a file. So mark the first
-  // page.
+  // page. The rest of what is read there becomes 0, or the marks of earlier reads might cancel this
+  // one.
   constexpr uint32_t Mark = 0x9D2C5680;
-  memcpy(named_[0].iov_base, &Mark,
-         std::min<size_t>(sizeof Mark, ShareOfPage(request_.offset(), request_.count(), 0)));
+  const uint32_t share = ShareOfPage(request_.offset(), request_.count(), 0);
+  memset(named_[0].iov_base, 0, share);
+  memcpy(named_[0].iov_base, &Mark, std::min<size_t>(sizeof Mark, share));
 }
 
 void ReadCall::ReleasePoolPages() {

@@ -68,6 +68,7 @@ RpcBinding* CidCache::AddContainerInfo(uint32_t cid, const rada::ContainerInfo& 
     location.srcCluster = servers_.Intern(options.srcClusterName);
   }
   cidTab_.Store(location);
+  if (location.master) TellIfServed(cid, true);
   const int row = options.isUpdate ? location.master : location.server[0];
   return row ? servers_[row].bindings()[0] : nullptr;
 }

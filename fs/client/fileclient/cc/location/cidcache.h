@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -218,6 +219,10 @@ class CidCache {
   int AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
                            bool* fresh = nullptr);
   int AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location);
+  // The log hears once that calls wait for a container, and once that it is served again.
+  void TellIfServed(uint32_t cid, bool isServed);
+  // Call this if calls for the container fail by now, for example because it was removed.
+  void ForgetUnserved(uint32_t cid);
   ContainerLocation PopulateEntry(uint32_t cid, rada::ContainerInfo cinfo);
   // The server's lowest address << 32 | port; 0 for row 0.
   uint64_t PeerOf(int row) const;
@@ -242,6 +247,10 @@ class CidCache {
   mutable std::mutex topologyMtx_;
   std::string myTopology_;                // guarded by topologyMtx_
   uint32_t myTopologyLastRefreshed_ = 0;  // guarded by topologyMtx_
+
+  std::mutex unservedMtx_;
+  // The containers that the log has said to have no master; guarded by unservedMtx_.
+  std::set<uint32_t> unserved_;
 };
 
 }  // namespace vorl::fs

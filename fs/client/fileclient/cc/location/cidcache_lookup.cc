@@ -52,7 +52,8 @@ void LogLookup(uint32_t cid, bool isHardMount, const RadaAttempt& last) {
            "ContainerLookup failed, %s(%lld), No servers found for cid %llu at RADA: "
            "%lld.%lld.%lld.%lld:%lld",
            STRERROR(ENOENT), ENOENT, cid, PEER_ARGS(last.rada));
-  } else if (last.status != 0 && last.status != ESRCH && last.status != EROFS) {
+  } else if (last.status != 0 && last.status != ESRCH && last.status != EROFS &&
+             last.status != ServerAsksToRetry) {
     GTRACE(Cidcache, ERROR,
            "ContainerLookup failed, rada returned error %s(%lld) for cid %llu, RADA: "
            "%lld.%lld.%lld.%lld:%lld",
@@ -289,24 +290,50 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
       });
   gone_ = {this, last.status == ENOENT ? cid : 0};
   if (last.status == ENOENT) volCache_.RemoveVolumeEntryForCid(cid);
-  if (err) return err;
+  if (err) {
+    err == ServerAsksToRetry ? TellIfServed(cid, false) : ForgetUnserved(cid);
+    return err;
+  }
 
   *location =
       reply.containers().empty() ? ContainerLocation{} : PopulateEntry(cid, reply.containers(0));
+  if (location->numServers == 0 && AreServersDown(reply)) {
+    TellIfServed(cid, false);
+    return ServerAsksToRetry;
+  }
   if (location->numServers == 0) {
     GTRACE(Cidcache, ERROR,
            "ContainerLookup failed, rada returned empty list, no servers found for cid %llu, RADA: "
            "%lld.%lld.%lld.%lld:%lld",
            cid, PEER_ARGS(last.rada));
-    return AreServersDown(reply) ? ServerAsksToRetry : ENOENT;
+    ForgetUnserved(cid);
+    return ENOENT;
   }
-  if (isUpdate && location->master == 0) {
-    GTRACE(Cidcache, ERROR, "ContainerLookup failed, No master found for cid %llu, RADA: ", cid);
-  }
+  // Only updates need a master. Snapshots and mirrors have none.
+  const bool isServed = location->master || location->isSnap || location->isMirror;
+  if (isUpdate || isServed) TellIfServed(cid, isServed);
   GTRACE(Cidcache, DEBUG, "ContainerLookup: RADA returned %llu servers for cid %llu",
          reply.containers(0).aservers_size(), cid);
   cidTab_.Store(*location);
   return 0;
+}
+
+void CidCache::TellIfServed(uint32_t cid, bool isServed) {
+  if (!isServed && (!isHardMount() || Impatience::IsOn())) return;  // this call doesn't wait
+  std::unique_lock<std::mutex> lock(unservedMtx_);
+  const bool isNews = isServed ? unserved_.erase(cid) > 0 : unserved_.insert(cid).second;
+  lock.unlock();
+  if (!isNews) return;
+  if (isServed) {
+    GTRACE(Cidcache, ERROR, "Container %llu is served again", cid);
+  } else {
+    GTRACE(Cidcache, ERROR, "Container %llu has no master now. Calls that need one wait", cid);
+  }
+}
+
+void CidCache::ForgetUnserved(uint32_t cid) {
+  std::lock_guard<std::mutex> hold(unservedMtx_);
+  unserved_.erase(cid);
 }
 
 // Call this without the lock of cidTab_: it looks for bindings, and may add servers.

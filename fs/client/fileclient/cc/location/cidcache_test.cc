@@ -11,6 +11,7 @@
 #include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/common/errors.h"
 #include "fs/common/install_root_testing.h"
+#include "fs/common/trace/trace.h"
 #include "fs/proto/rada.pb.h"
 
 namespace vorl::fs {
@@ -499,6 +500,7 @@ TEST(CidCache, ASoftMountStopsAskingForServersThatNobodyReaches) {
 }
 
 TEST(CidCache, AHardMountAsksUntilThereIsAServer) {
+  ASSERT_EQ(0, InitGT(nullptr, nullptr, 64));
   using Info = rada::ContainerInfo;
   const auto says = [](void (*edit)(Info*)) {
     return standin::Fault{.forge = standin::Change<rada::ContainerLookupResponse>(
@@ -508,9 +510,10 @@ TEST(CidCache, AHardMountAsksUntilThereIsAServer) {
     const char* what;
     standin::Fault fault;
     bool isUpdate;
+    bool hasMaster = false;
   } kCases[] = {
       {"nobody reaches them",
-       says([](Info* info) { *info->add_unreachableservers() = info->aservers(0); }), false},
+       says([](Info* info) { *info->add_unreachableservers() = info->aservers(0); }), false, true},
       {"all are down",
        says([](Info* info) { info->mutable_aservers()->Swap(info->mutable_iservers()); }), false},
       {"none is the master yet", says([](Info* info) { info->clear_mserver(); }), true},
@@ -534,10 +537,33 @@ TEST(CidCache, AHardMountAsksUntilThereIsAServer) {
     fault.times = 5;
     rig.Inject(rada::ContainerLookupProc, fault);
     const int lookups = rig.Lookups();
+    testing::internal::CaptureStderr();
     EXPECT_EQ(0, user.Ask(cid, c.isUpdate));
+    GT.load()->Flush();
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(log.find("has no master"), log.rfind("has no master")) << "the log says it once";
+    EXPECT_EQ(c.hasMaster, log.find("is served again") == std::string::npos);
     EXPECT_EQ(lookups + 6, rig.Lookups());
     EXPECT_THAT(ManualClock::ForGood().TakeSleeps(), SizeIs(5));
   }
+}
+
+TEST(CidCache, TheLogForgetsAContainerThatWasRemoved) {
+  ASSERT_EQ(0, InitGT(nullptr, nullptr, 64));
+  Rig rig;
+  User user(&rig);
+  const int cid = rig.cluster_.AddContainer({0});
+  const auto hideMaster = standin::Change<rada::ContainerLookupResponse>(
+      [](auto* reply) { reply->mutable_containers(0)->clear_mserver(); });
+  rig.Inject(rada::ContainerLookupProc, {.forge = hideMaster});
+  rig.Inject(rada::ContainerLookupProc, {.status = ENOENT});
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(-ENOENT, user.Update(cid));
+  EXPECT_EQ(0, user.Update(cid)) << "another one has its number now";
+  GT.load()->Flush();
+  const std::string log = testing::internal::GetCapturedStderr();
+  EXPECT_NE(log.find("has no master"), std::string::npos);
+  EXPECT_EQ(log.find("is served again"), std::string::npos);
 }
 
 TEST(CidCache, OnlyUpdatesWaitForAMaster) {

@@ -9,6 +9,7 @@
 #include <set>
 #include <sstream>
 #include <thread>
+#include <tuple>
 
 #include "fs/client/fileclient/cc/core/worker_pool.h"
 #include "fs/client/fileclient/cc/data/writequeue.h"
@@ -935,6 +936,19 @@ TEST(AwaitedPuts, AnswerForWhatTheirUserHasBuffered) {
   EXPECT_EQ(EACCES, rig.Put("k", SendAndWait));
 }
 
+TEST(AwaitedPuts, DontFailForTheGrantOfOthers) {
+  PutRig rig;
+  const PutRecorder recorder(&rig, [&](size_t number, PutResponse* reply) {
+    const std::string grant = recorder.puts()[number].request.creds().encryptedimpersonationmsg();
+    if (grant == "expired") reply->set_status(EACCES);
+  });
+  const ThreadIdentity as(TestUser(1001, "expired"));
+  rig.Put("a");
+  const ThreadIdentity later(TestUser(1001, "new"));
+  EXPECT_EQ(0, rig.Put("b", SendAndWait));
+  EXPECT_NE(0, rig.Flush()) << "the grant of the first row has expired";
+}
+
 // Calls that each put a row. With `Send`, the rows have brief callbacks, and nobody waits for them;
 // otherwise each row has a thread that waits. Both threads of the writer pool are busy until Go(),
 // and so many buffers are under way that no waiting thread sends its row itself.
@@ -985,6 +999,10 @@ struct Crowd : PutRig {
   std::map<std::string, std::future<int>> puts_;
   const PutRecorder recorder_{this, [this](size_t number, PutResponse* reply) {
                                 if (number < 2) return busy_.Pass();
+                                const PutRequest request = recorder_.puts()[number].request;
+                                if (request.creds().encryptedimpersonationmsg() == "expired") {
+                                  return reply->set_status(EACCES);
+                                }
                                 const auto keys = recorder_.puts()[number].Keys();
                                 const auto odd = std::ranges::find(keys, "odd");
                                 if (odd == keys.end()) return;
@@ -1210,24 +1228,20 @@ TEST(SharedRequests, TakeAlongWhatTheirUserHasBuffered) {
   EXPECT_THAT(crowd.Sent(), ElementsAre("a,b,c,z"));
 }
 
-TEST(SharedRequests, AreForOneGrant) {
+TEST(SharedRequests, AreForOneUserWhateverHisGrant) {
   Crowd crowd(How::SendAndWait);
-  crowd.Add("a");
-  std::future<int> puts[2];
-  for (int i = 0; i < 2; ++i) {
-    const char* key = i ? "c" : "b";
-    puts[i] = std::async(std::launch::async, [&crowd, key, i] {
-      auto user = std::make_shared<currentUserInfo>(*TestUser(1001, i ? "grant" : ""));
-      if (!i) user->groupIDList = {77};
-      const ThreadIdentity as(user);
-      return crowd.Put(key, SendAndWait);
-    });
-    while (!crowd.puts().ServerOfRange(key, key)) std::this_thread::yield();
+  crowd.Add("other", {}, 1000);
+  const std::tuple<const char*, gid_t, const char*> puts[] = {
+      {"a", 1001, "expired"}, {"b", 1001, "grant"}, {"none", 1001, ""}, {"z", 77, "grant"}};
+  for (const auto& [key, group, grant] : puts) {
+    auto user = std::make_shared<currentUserInfo>(*TestUser(1001, grant));
+    user->groupIDList = {group};
+    const ThreadIdentity as(user);
+    crowd.AddAwaited(key);
   }
   crowd.Go();
-  for (auto& put : puts) EXPECT_EQ(0, put.get());
-  EXPECT_EQ(0, crowd.puts_["a"].get());
-  EXPECT_THAT(crowd.Sent(), ElementsAre("a", "b", "c"));
+  for (auto& [key, put] : crowd.puts_) EXPECT_EQ(key == "a" ? EACCES : 0, put.get()) << key;
+  EXPECT_THAT(crowd.Sent(), ElementsAre("a", "a,b", "b", "none", "other", "z"));
 }
 
 TEST(SharedRequests, AreSharedAtASlowServer) {

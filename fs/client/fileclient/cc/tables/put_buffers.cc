@@ -498,7 +498,7 @@ bool PutBuffers::ShareRequestLocked(DbClntPutBuffer* buffer) {
   bool hasJoined = false;
   CodeOf([&] {
     DbClntPutBuffer*& first = joinable_[TermsOf(*buffer)];
-    hasJoined = first && first->writer == buffer->writer &&
+    hasJoined = first && first->writer.HasSameRights(buffer->writer) &&
                 first->sharedBytes + buffer->bytesUsed <= target;
     if (hasJoined) {
       first->sharedBytes += buffer->bytesUsed;
