@@ -419,6 +419,22 @@ TEST(Feeds, AMessageJoinsNoRowsWithoutAFeed) {
   EXPECT_THAT(recorder.Keys(), testing::AnyOf(":0,meta a:1", "a:1 :0,meta"));
 }
 
+TEST(Feeds, AMessageOvertakesNoEarlierOneWithALowerKey) {
+  standin::TableOptions options = Stream();
+  options.splitKeys = {"a:5"};
+  const std::pair<std::vector<const char*>, const char*> cases[] = {
+      {{"a:7", "a:3", "a:8"}, "a:7 a:3 a:8"},
+      {{"a:3", "a:7", "a:4", "a:8"}, "a:3,a:4 a:7,a:8"},  // that needs no more requests
+  };
+  for (const auto& [keys, sent] : cases) {
+    PutRig rig(options);
+    const PutRecorder recorder(&rig);
+    for (const char* key : keys) rig.Put(key);
+    EXPECT_EQ(0, rig.Flush());
+    EXPECT_EQ(sent, recorder.Keys());
+  }
+}
+
 TEST(Feeds, TwoWritersKeepTheirOrderAcrossSplits) {
   constexpr int Messages = 300;
   for (const uid_t secondUser : {1001, 1002}) {

@@ -290,6 +290,17 @@ const PutBuffers::Buffer* PutBuffers::InsertLocked(Buffer buffer, const Wanted& 
     if (range->first == start && range->second.endKey == end) break;
     HandOverLocked(range->second.value.front());
   }
+  // After a split, a feed has several ranges, and its user may have a live buffer in each. The
+  // lower range must have the older one. Otherwise messages could overtake earlier ones with lower
+  // keys.
+  if (const auto feed = feeds_.find(buffer->feed); feed != feeds_.end()) {
+    const std::deque<Buffer>& buffers = feed->second;  // the live ones are the last
+    for (auto older = buffers.rbegin(); older != buffers.rend(); ++older) {
+      if ((*older)->state != DbClntPutBuffer::Live) break;
+      const bool isOfUser = (*older)->creds.uid() == buffer->creds.uid();
+      if (isOfUser && start < (*older)->startKey) HandOverLocked(*older);
+    }
+  }
   if (buffer->feed.empty()) IndexWithOthersLocked(buffer.get(), wanted.keyHash);
 
   buffer->ctime = Clock::Get().SteadyMillis();
