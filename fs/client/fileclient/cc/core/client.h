@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -15,6 +16,7 @@
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/fid.h"
+#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
 #include "fs/client/fileclient/cc/location/cidcache_owner.h"
 #include "fs/proto/common.pb.h"
@@ -660,6 +662,10 @@ class ClusterClient final : public CidCacheOwner {
   const std::unique_ptr<IdleFlusherList, RoomDeleter> idleFlusherList_{NewIdleFlusherList()};
   const std::unique_ptr<PutFlusher, RoomDeleter> putFlusher_{NewPutFlusher()};
   const std::unique_ptr<IndexSyncTrackers, RoomDeleter> indexSyncTrackers_{NewIndexSyncTrackers()};
+
+  // The attributes of volumes' roots as they were last known, by container. For GetRootAttr only.
+  std::mutex rootAttrsMtx_;
+  std::map<uint32_t, PlainFileAttr> rootAttrs_;  // guarded by rootAttrsMtx_
 
  private:
   // The destructor calls these; tables/ defines them.

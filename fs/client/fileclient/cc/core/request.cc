@@ -136,7 +136,8 @@ void RequestLoop::Transmit(Attempt* attempt) {
                            .setupArg = attempt->setupArg,
                            .replyDataLen = &attempt->replyDataLen,
                            .hasLeft = &attempt->hasLeft,
-                           .asksForPatience = attempt->asksForPatience});
+                           .asksForPatience = attempt->asksForPatience,
+                           .maxMillis = Impatience::MaxMillis(numTries)});
   ClientStatsRpcEnd(policy.program, attempt->procedure);
   replyLost |= attempt->lostReply();
   if (attempt->err) return;

@@ -165,9 +165,13 @@ int Verdict::OnFailure(int code, bool refused) {
   }
   if (first) TellError(code);
   if (isUpdate) return OnFailedUpdate(code, refused);
-  cache.RemoveServer(fid.cid(), false, serverId);
-  // A thread in a hurry asks three servers at most, one right after the other.
-  if (Impatience::IsOn()) return ++numTries < 3 ? EAGAIN : Final(EAGAIN);
+  if (Impatience::IsOn() && code == ETIMEDOUT) {
+    cache.MarkSlow(serverId);  // it may still be well
+    if (!Impatience::NeedsAnswer() && !cache.HasQuickServer(fid.cid())) return Final(EAGAIN);
+  } else {
+    cache.RemoveServer(fid.cid(), false, serverId);
+  }
+  if (Impatience::IsOn()) return ++numTries < Impatience::MaxTries ? EAGAIN : Final(EAGAIN);
   if (CountTry()) Backoff(__LINE__);
   return EAGAIN;
 }

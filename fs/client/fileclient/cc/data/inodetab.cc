@@ -298,8 +298,6 @@ void InodeTab::Invalidate(const Fid& fid, bool force) {
   // Later opens and truncations won't find this inode. If it still had buffers, these would
   // overwrite what comes later.
   if (force) FlushBuffers(fid);
-  // As in FillFattrFromInodeCache(), a volume's root keeps its attributes.
-  if (!force && fid.IsRoot()) return OutdateAttrs(fid);
   Hold hold(itabMtx_);
   Inode* const inode = FindLocked(fid);
   if (!inode || (InUse(*inode) && !force)) return;
@@ -317,14 +315,14 @@ void InodeTab::InvalidateLocked(Inode* inode) {
   }
 }
 
-bool InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool anyAge) {
+bool InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr) {
   bool filled = false;
   GTRACE(Inode, DEBUG, "itab:fill >%llu.%llu.%llu", FID_ARGS(fid));
   const uint32_t now = Clock::Get().WallSeconds();
   const auto fill = [&](Inode* inode) {
     // A table that is only open for a change of its schema may have no attributes.
     if (!inode->fattr_.valid) return;
-    filled = anyAge || now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
+    filled = now - inode->lastTouched_ <= FreshSeconds || inode->fattr_.IsTable();
     if (!filled) return;
     GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, copied fattrs from %p ",
            FID_ARGS(fid), inode);
@@ -341,8 +339,7 @@ bool InodeTab::FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bo
     Hold attrs(inode->sizeLock_);
     fill(inode);
   }
-  // A volume's root keeps its attributes: while the volume is down, nothing newer can be known.
-  if (filled || InUse(*inode) || fid.IsRoot()) return filled;
+  if (filled || InUse(*inode)) return filled;
   GTRACE(Inode, DEBUG, "itab:fill  %llu.%llu.%llu cache hit, but stale, recyc %p", FID_ARGS(fid),
          inode);
   InvalidateLocked(inode);

@@ -81,9 +81,9 @@ class InodeTab {
 
   // What is cached.
 
-  // Answers whether this table has the file's attributes, and they are still good, or `anyAge` is
-  // set. Only then `fattr` is filled, but for its name. `fattr` may be null.
-  bool FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr, bool anyAge = false);
+  // Answers whether this table has the file's attributes, and they are still good. Only then
+  // `fattr` is filled, but for its name. `fattr` may be null.
+  bool FillFattrFromInodeCache(const Fid& fid, ClientFileAttr* fattr);
   // Answers 0 and the size if the file is in use, else 1.
   int FileSizeFromCache(const Fid& fid, uint64_t* size);
   // Call this when a server has `told` the size of a file. Answers the size that counts. That is

@@ -8,6 +8,8 @@
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/fuse/fuse_testing.h"
+#include "fs/client/fileclient/cc/location/locationsettings.h"
+#include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/common/stats.h"
 #include "testing/cluster/tables/table_service.h"
@@ -517,16 +519,97 @@ TEST_F(FuseTest, AVolumeThatIsDownHoldsUpNoDirectory) {
   EXPECT_TRUE(S_ISDIR(stat_.st_mode) && FidOf(&fid_) == FidOf(&volume));
 }
 
+class SlowVolume : public FuseTest {
+ protected:
+  static constexpr int Hangs = standin::Fault::Long;
+  // The clock goes faster: to the client these are 1.4 s and 3.7 s, or more.
+  static constexpr int Busy = 600, VeryBusy = 1600;
+
+  // Looks a name up while the two servers answer late. Answers the code, or -1 after 30 seconds.
+  int LookUp(hdfsFS fs, const char* name, int firstDelay, int secondDelay) {
+    for (const auto& [server, delay] : {std::pair{1, firstDelay}, {2, secondDelay}}) {
+      if (!delay) continue;
+      cluster_.server(server).Inject(FileServerProgramId, GetattrProc,
+                                     {.times = 9, .delayMillis = delay});
+    }
+    auto found =
+        std::async(std::launch::async, [&] { return lookup_ll(fs, &here_, name, &fid_, &attr_); });
+    bool inTime = false;
+    for (int millis = 0; millis < 30'000 && !inTime; millis += 100) {
+      PassRpcTime();
+      inTime = found.wait_for(std::chrono::milliseconds(20)) == std::future_status::ready;
+    }
+    for (const int server : {1, 2}) {
+      cluster_.server(server).Heal();
+      cluster_.server(server).EndDelays();
+    }
+    const int code = found.get();
+    return inTime ? code : -1;
+  }
+  int CallsOfFirst() { return cluster_.server(1).Calls(FileServerProgramId, GetattrProc); }
+};
+
+TEST_F(SlowVolume, HoldsUpNoDirectoryAboveItAndKeepsItsRights) {
+  cluster_.AddVolume({.name = "slow", .mountDir = Path("slow")}, {1, 2});
+  ASSERT_EQ(lookup_ll(fs_, &here_, "slow", &fid_, &attr_), 0);
+  const struct {
+    const char* what;
+    bool isNew;  // the client doesn't know the root yet
+    int firstDelay, secondDelay;
+    mode_t mode, told;
+  } kCases[] = {
+      {"the first hangs", false, Hangs, 0, 0701, 0701},
+      {"the first hangs, for a new client", true, Hangs, 0, 0702, 0702},
+      {"both are busy", false, Busy, Busy, 0703, 0703},
+      {"both are busy, for a new client", true, Busy, Busy, 0704, 0704},
+      {"both are very busy, for a new client", true, VeryBusy, VeryBusy, 0707, 0707},
+      {"one is busy and one hangs, for a new client", true, Busy, Hangs, 0705, 0705},
+      {"both hang, so nothing newer can be known", false, Hangs, Hangs, 0706, 0703},
+  };
+  std::vector<hdfsFS> clients;
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    ASSERT_EQ(hdfsChmod(other_, P("slow"), c.mode), 0);
+    world_.clock.Advance(100'000);
+    if (c.isNew) clients.push_back(hdfsConnectNewInstance("default", 0));
+    const hdfsFS fs = c.isNew ? clients.back() : fs_;
+    EXPECT_EQ(LookUp(fs, "slow", c.firstDelay, c.secondDelay), 0);
+    EXPECT_EQ(stat_.st_mode, S_IFDIR | c.told);
+    // They were only slow. Nobody takes them for dead.
+    FuseFid made = {};
+    EXPECT_EQ(mkdir_ll(fs, &fid_, c.what, 0, 0755, true, &made, &attr_), 0);
+  }
+  // Now the second one answers again. The next look may still go to the first one.
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(LookUp(fs_, "slow", Hangs, 0), 0);
+  EXPECT_EQ(stat_.st_mode, S_IFDIR | 0706);
+  for (const hdfsFS client : clients) hdfsDisconnect(client);
+  EXPECT_EQ(cluster_.rada().Calls(RadaProgramId, rada::ContainerOnFileServerFailProc), 0);
+}
+
+TEST_F(SlowVolume, LetsReadsPreferOtherServersForAMinute) {
+  for (const char* name : {"a", "b"}) {
+    cluster_.AddVolume({.name = name, .mountDir = Path(name)}, {1, 2});
+  }
+  EXPECT_EQ(LookUp(fs_, "a", Hangs, 0), 0);
+  const int calls = CallsOfFirst();
+  for (const char* name : {"a", "b"}) EXPECT_EQ(LookUp(fs_, name, 0, 0), 0);
+  EXPECT_EQ(CallsOfFirst(), calls);
+  world_.clock.Advance(61'000);
+  EXPECT_EQ(LookUp(fs_, "a", 0, 0), 0);
+  EXPECT_EQ(CallsOfFirst(), calls + 1);
+}
+
 // The kernel checks rights by what it is told of the root. What it refuses never gets to wait.
 TEST_F(FuseTest, AVolumeThatIsDownKeepsItsRights) {
   cluster_.AddVolume({.name = "down", .mountDir = Path("down")}, {2});
-  ASSERT_EQ(hdfsChmod(fs_, P("down"), 0713), 0);
+  cluster_.AddVolume({.name = "up", .mountDir = Path("up")}, {1});
   FuseFid made = {};
   ASSERT_EQ(lookup_ll(fs_, &here_, "down", &fid_, &attr_), 0);
   ASSERT_EQ(mkdir_ll(fs_, &fid_, "d", 0, 0755, true, &made, &attr_), 0);
   ASSERT_EQ(remove_ll(fs_, &fid_, "d", &made, false), 0);
   pathwalk_resp_t walked = {};
   ASSERT_EQ(Failure(pathwalk(other_, P("down/missing"), 0, &walked)), ENOENT);
+  ASSERT_EQ(hdfsChmod(fs_, P("down"), 0713), 0);
   cluster_.KillServer(2);
   const FuseFid volume = fid_;
   const auto ask = [&](const std::function<int()>& call) {
@@ -539,29 +622,55 @@ TEST_F(FuseTest, AVolumeThatIsDownKeepsItsRights) {
     return answer.get();
   };
   for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(ask([&] { return lookup_ll(fs_, &here_, "up", &fid_, &attr_); }), 0);
+    if (i > 0) {  // a refusal is for the one who asked
+      cluster_.rada().Inject(RadaProgramId, rada::ContainerRootLookupProc, {.status = EACCES});
+      EXPECT_EQ(ask([&] { return lookup_ll(fs_, &here_, "down", &fid_, &attr_); }), EACCES);
+    }
     EXPECT_EQ(ask([&] { return lookup_ll(fs_, &here_, "down", &fid_, &attr_); }), 0);
     EXPECT_EQ(stat_.st_mode, S_IFDIR | 0713u);
     EXPECT_EQ(ask([&] { return getattr_ll(fs_, &volume, &attr_, DEFAULT); }), 0);
     EXPECT_EQ(stat_.st_mode, S_IFDIR | 0713u);
     EXPECT_EQ(ask([&] { return remove_ll(fs_, &here_, "down", &volume, false); }), EBUSY);
+    // Later the client has seen many other files, and looks up anew where the volume is.
+    for (uint32_t file = 0; file < InodeTab::MaxInodeCount; ++file) {
+      GetClientFromFS(fs_)->itab_->CacheThisInode({77, file, 1}, AttrMsg());
+    }
+    world_.clock.Advance(uint64_t{expireCidCacheInSecs} * 1000);
   }
-  EXPECT_EQ(ask([&] { return lookup_ll(other_, &here_, "down", &fid_, &attr_); }), 0);
-  EXPECT_EQ(stat_.st_mode, S_IFDIR | 0777u) << "this client has never seen the root";
-  EXPECT_EQ(ask([&] { return getattr_ll(other_, &volume, &attr_, DEFAULT); }), 0);
+  // A new client may have work in other volumes.
   const hdfsFS newcomer = hdfsConnectNewInstance("default", 0);
-  GetClientFromFS(newcomer)->isFuseClient_ = true;
-  EXPECT_EQ(ask([&] { return lookup_ll(newcomer, &here_, "down", &fid_, &attr_); }), EAGAIN)
-      << "below the link's fid every name would seem to be missing";
+  EXPECT_EQ(ask([&] { return Failure(pathwalk(newcomer, P("down/d"), 0, &walked)); }), EAGAIN);
   hdfsDisconnect(newcomer);
+  // This client has never seen the root. The link's attributes would give others rights.
+  EXPECT_EQ(ask([&] { return lookup_ll(other_, &here_, "down", &fid_, &attr_); }), EAGAIN);
+  ReadDirEntry entries[3];
+  int count = 3, code;
+  ask([&] {
+    readdir_ll(other_, &here_, 0, 0, 0, &count, &code, 0, true, entries, sizeof entries);
+    return code;
+  });
+  ASSERT_EQ(count, 3);
+  EXPECT_STREQ(entries[2].filename, "down");
+  EXPECT_EQ(entries[2].stbuf.st_mode & S_IFMT, 0u) << "the kernel must ask by itself";
+  cluster_.ReviveServer(2);
 }
 
 TEST_F(FuseTest, ALookupTellsWhatOthersHaveChangedAtAVolumesRoot) {
   cluster_.AddVolume({.name = "v", .mountDir = Path("v")});
-  for (const mode_t mode : {0700, 0751}) {
+  for (const mode_t mode : {0700, 0751, 0}) {
     ASSERT_EQ(hdfsChmod(other_, P("v"), mode), 0);
+    if (mode == 0) {  // a server may leave out what has its default value
+      Inject(GetattrProc,
+             {.forge = Change<GetattrResponse>([](auto* r) { r->mutable_attr()->clear_mode(); })});
+    }
     ASSERT_EQ(lookup_ll(fs_, &here_, "v", &fid_, &attr_), 0);
     EXPECT_EQ(stat_.st_mode, S_IFDIR | mode);
+    ASSERT_EQ(getattr_ll(fs_, &fid_, &attr_, DEFAULT), 0);
+    EXPECT_EQ(stat_.st_mode, S_IFDIR | mode) << "in the cache";
   }
+  Inject(GetattrProc, {.status = EACCES});
+  EXPECT_EQ(lookup_ll(fs_, &here_, "v", &fid_, &attr_), EACCES);
 }
 
 }  // namespace

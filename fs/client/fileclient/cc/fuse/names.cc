@@ -49,8 +49,6 @@ int LookUp(ClusterClient* client, FuseFid parent, const char* name, FuseFid* fid
   int err = LookUpEntry(client, dir, name, &child, &fattr);
   if (err == 0 && fattr.volAttr) {
     err = EnterVolume(client, dir, &fattr, /*asksServer=*/true);
-    // Without the root's fid this fails. Below the link's fid every name would seem to be missing.
-    if (err == EAGAIN && fattr.fid.IsRoot()) err = 0;
     child = fattr.fid.ToMsg();
   }
   if (err) {

@@ -90,6 +90,10 @@ class CidCache {
   // How many replicas of a container are worth a try, by what is cached. Answers 1 for a snapshot's
   // container if neither its location nor its original is known: the next request will look it up.
   int ValidNumFileServers(uint32_t cid);
+  // Call this when a read in a hurry (impatience.h) has waited for the server in vain.
+  void MarkSlow(int serverId) { servers_[serverId].markSlow(); }
+  // Whether the next read of the container goes to a server that isn't marked as slow.
+  bool HasQuickServer(uint32_t cid);
   // Whether the container belongs to a snapshot or a mirror. There may be no master then that takes
   // updates.
   bool IsSnapOrMirror(uint32_t cid);

@@ -59,6 +59,13 @@ int CidCache::ValidNumFileServers(uint32_t cid) {
   return usable;
 }
 
+bool CidCache::HasQuickServer(uint32_t cid) {
+  ContainerLocation location;
+  if (!cidTab_.Lookup(LocatedBy(cid), &location)) return false;
+  const int row = GetServerIndex(location, /*isUpdate=*/false);
+  return row != 0 && !servers_[row].isSlow();
+}
+
 bool CidCache::IsSnapOrMirror(uint32_t cid) {
   ContainerLocation location;
   return SnapMap::isSnapShot(cid) ||

@@ -226,10 +226,19 @@ int CidCache::GetServerIndex(const ContainerLocation& location, bool isUpdate) c
            "OnMasterFailover set for cid: %llu stick to master: %lld.%lld.%lld.%lld:%lld",
            location.cid, PEER_ARGS(PeerOf(location.master)));
   } else if (!isUpdate) {
+    // Reads in a hurry take turns among slow servers: one may hang, and another one have been late
+    // only once.
+    int slow = 0;
     for (int i = 0; i < location.numServers; ++i) {
       const int row = location.server[i];
-      if (!servers_[row].isDown() && !location.IsRefusedBy(i)) return row;
+      if (servers_[row].isDown() || location.IsRefusedBy(i)) continue;
+      if (slow && i >= location.numReachable) break;
+      if (!servers_[row].isSlow()) return row;
+      if (!slow || (Impatience::IsOn() && servers_[row].slowUntil() < servers_[slow].slowUntil())) {
+        slow = row;
+      }
     }
+    if (slow) return slow;
   }
   return location.master && servers_[location.master].isDown() ? 0 : location.master;
 }

@@ -104,6 +104,23 @@ TEST(CidCache, ChoosesTheServer) {
        },
        0,
        1},
+      {"none that is slow",
+       {},
+       [](User& user, int cid) {
+         user.Read(cid);
+         user.cache.MarkSlow(user.serverId);
+       },
+       1,
+       1},
+      {"a slow one, if others don't reach the rest",
+       [](Info* info) {
+         for (int i : {1, 2}) *info->add_unreachableservers() = info->aservers(i);
+       },
+       [](User& user, int cid) {
+         user.Read(cid);
+         user.cache.MarkSlow(user.serverId);
+       },
+       2, 1},
       {"none that has refused 10 seconds ago",
        {},
        [](User& user, int cid) {

@@ -1,20 +1,33 @@
 #pragma once
 
+#include <cstdint>
+
 namespace vorl::fs {
 
 // While one of these lives, its thread doesn't wait for a container whose servers are all down: its
-// requests there fail with EAGAIN, also on a hard mount.
+// requests there fail with EAGAIN, also on a hard mount. A read asks three servers at most, one
+// right after the other. Each has three seconds, for a busy server may need as long.
 class Impatience {
  public:
-  Impatience() { ++depth_; }
-  ~Impatience() { --depth_; }
+  static constexpr int MaxTries = 3;
+
+  // Set `needsAnswer` if the caller can't do without one. Then the last server has the usual time.
+  explicit Impatience(bool needsAnswer = false) : needsAnswer_(needsAnswer) { now_ = this; }
+  ~Impatience() { now_ = nullptr; }
   Impatience(const Impatience&) = delete;
   Impatience& operator=(const Impatience&) = delete;
 
-  static bool IsOn() { return depth_ > 0; }
+  static bool IsOn() { return now_; }
+  static bool NeedsAnswer() { return now_->needsAnswer_; }
+  // The time-out of a request that has failed so often. 0: the usual one.
+  static uint64_t MaxMillis(int failures) {
+    return IsOn() && !(NeedsAnswer() && failures >= MaxTries - 1) ? 3000 : 0;
+  }
 
  private:
-  static inline constinit thread_local int depth_ = 0;
+  static inline constinit thread_local const Impatience* now_ = nullptr;
+
+  const bool needsAnswer_;
 };
 
 }  // namespace vorl::fs

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "fs/common/clock.h"
 #include "fs/rpc/rpc_binding.h"
 
 namespace vorl::fs {
@@ -39,6 +40,11 @@ class FServer {
   // When the server was marked as down, in seconds; 0 while it is alive.
   uint32_t markedDownAt() const { return markedDownAt_; }
   void markDown();  // if it is down already, the time stays
+  // Whether a read in a hurry has waited for the server in vain within the last minute. Reads then
+  // prefer others.
+  bool isSlow() const { return slowUntil_ != 0 && Clock::Get().WallSeconds() < slowUntil_; }
+  uint32_t slowUntil() const { return slowUntil_; }
+  void markSlow() { slowUntil_ = Clock::Get().WallSeconds() + 60; }
   void markAlive() { markedDownAt_ = 0; }
 
  private:
@@ -50,6 +56,7 @@ class FServer {
 
   std::atomic<const char*> hostname_{nullptr};
   std::atomic<uint32_t> markedDownAt_{0};
+  std::atomic<uint32_t> slowUntil_{0};
 };
 
 // The file servers that a cache has met. Each has a row number, which no other server ever gets.

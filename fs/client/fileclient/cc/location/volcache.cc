@@ -112,10 +112,11 @@ uint32_t VolCache::LookupOrCreate(const VolnameKey& key) {
       if (!place->Expired()) return place->cid;
       GTRACE(Cidcache, DEBUG, "volcache entry for Volume %s srcCluster %s has expired, refreshing",
              key.volname, key.srcClusterName);
-      place.reset();
     }
-    if (!place) {
+    if (!place || place->state != VolnameCacheEntry::Asking) {
+      const uint32_t former = place ? place->cid : 0;
       place = std::make_shared<VolnameCacheEntry>();
+      place->cid = former;
       return 0;
     }
     const std::shared_ptr<VolnameCacheEntry> entry = place;
@@ -132,10 +133,10 @@ void VolCache::Finish(const VolnameKey& key, uint32_t cid) {
   const auto place = volnameTab_.find(key);
   VolnameCacheEntry& entry = *place->second;
   entry.state = cid ? VolnameCacheEntry::Known : VolnameCacheEntry::Failed;
-  entry.cid = cid;
+  if (cid) entry.cid = cid;
   entry.addedTime = Clock::Get().WallSeconds();
   entry.finished.notify_all();
-  if (cid == 0 || cidCache_->dontCache()) volnameTab_.erase(place);
+  if (entry.cid == 0 || cidCache_->dontCache()) volnameTab_.erase(place);
 }
 
 int VolCache::AskForVolume(const VolnameKey& key, VolLinkAttributeType vtype, bool needZkInfo,
@@ -218,7 +219,11 @@ uint32_t VolCache::AddRootContainer(const VolnameKey& key,
   const LocationOptions options = {
       .isMirror = reply->ismirror(),
       .srcClusterName = reply->has_srcclustername() ? reply->srcclustername().c_str() : nullptr};
-  return cid != 0 && cidCache_->AddContainerInfo(cid, root, options) ? cid : 0;
+  if (cid != 0 && cidCache_->AddContainerInfo(cid, root, options)) return cid;
+  // If only its servers are down, clients that have used the volume go on waiting for them.
+  std::lock_guard<std::mutex> hold(volnameMtx_);
+  const bool isDown = mirrors.empty() && root.iservers_size() + root.uservers_size() > 0;
+  return isDown && volnameTab_[key]->cid == cid ? cid : 0;
 }
 
 }  // namespace vorl::fs

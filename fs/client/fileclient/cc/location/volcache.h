@@ -49,7 +49,7 @@ class VolCache {
   // The state changes once, from Asking to Known or Failed. After that the entry stays as it is.
   struct VolnameCacheEntry {
     enum { Asking, Known, Failed } state = Asking;
-    uint32_t cid = 0;
+    uint32_t cid = 0;        // unless Known: what was known before
     uint32_t addedTime = 0;  // in seconds
     std::condition_variable finished;
 

@@ -190,11 +190,17 @@ void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
 }
 
 int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
-  const Impatience hurry;
+  std::unique_lock lock(client->rootAttrsMtx_);
+  PlainFileAttr& known = client->rootAttrs_[root.cid()];
+  const Impatience hurry(/*needsAnswer=*/!known.valid);
+  lock.unlock();
   FidMsg node = root.ToMsg();
   const int err = client->GetAttr(&node, fattr);
-  const bool isDown = err == EAGAIN;
-  return isDown && client->itab_->FillFattrFromInodeCache(root, fattr, /*anyAge=*/true) ? 0 : err;
+  lock.lock();
+  if (err == 0) known = *fattr;
+  if (err != EAGAIN || !known.valid) return err;
+  static_cast<PlainFileAttr&>(*fattr) = known;
+  return 0;
 }
 
 int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
@@ -277,6 +283,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
     RefreshAttrs(this, *fid, /*truncated=*/true);
   }
   if (retAttr) itab_->NoteAttrs(*fid, reply.attr(), asked, retAttr);
+  if (ClientFileAttr now; Fid(*fid).IsRoot()) GetRootAttr(this, *fid, &now);  // remembers them
   GTRACE(Client, DEBUG, "Setattr: exit %lld", 0);
   return 0;
 }

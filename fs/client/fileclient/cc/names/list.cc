@@ -121,11 +121,14 @@ void AddVolLinkRecord(const Pages& pages, const ReaddirEnt& entry, bool showVols
   ClientFileAttr record;
   TellAttrs(entry.attr(), entry.node(), &record);
   record.volAttr = ClientVolAttr{volume, type, entry.node()};
-  if (EnterVolume(pages.client, pages.request.parent(), &record) == ENOENT) return;
+  const int err = EnterVolume(pages.client, pages.request.parent(), &record);
+  if (err == ENOENT) return;
   if (showVols) {
     record.fileType = FTVolLink;
   } else {
     record.volAttr.reset();
+    // The kernel hears only the name. It would check rights by the link's attributes.
+    if (err && pages.client->isFuseClient_) record.fileType = 0;
   }
   record.name.assign(entry.name(), 0, MaxNameLen);
   record.offset = entry.cookie();
@@ -162,14 +165,7 @@ int EnterVolume(ClusterClient* client, const FidMsg& dir, ClientFileAttr* entry,
          "Failed to fetch attributes for volume %s, error %lldfor fid %llu.%llu.%llu", link.volName,
          err, FID_ARGS(dir));
   entry->fileType = FTDirectory;
-  if (!root.has_cid()) return err;
-  entry->fid = root;
-  if (client->isFuseClient_) {
-    // The kernel checks rights by the mode. It mustn't refuse what the volume allows.
-    entry->mode |= 0777;
-    // The kernel may ask for the same again by fid. This replaces no attributes that are known.
-    client->itab_->CreateOrUpdate(root, {.fattr = entry});
-  }
+  if (root.has_cid()) entry->fid = root;
   return err;
 }
 

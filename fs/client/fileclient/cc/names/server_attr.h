@@ -29,6 +29,8 @@ int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr
 
 // Answers the attributes of a volume's root. While the volume is down, doesn't wait for it: then
 // these are the attributes that were last known, or if there are none, the answer is EAGAIN.
+// Doesn't wait long for a server that hangs either, unless no attributes are known and no server
+// answers.
 int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr);
 
 // Call this after a change whose outcome isn't known. Asks the server for the file's attributes,
