@@ -17,7 +17,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr int EntriesOfReply = 1024;
-constexpr uint32_t BytesOfReply = 256 << 10;
+constexpr uint32_t BytesOfReply = 512 << 10;  // for as many, even with long names
 
 // An open directory. It keeps the server's last reply, for the kernel asks for only 4 to 32 KiB at
 // a time.
@@ -26,15 +26,19 @@ struct Directory : Handle {
 
   // Finds the entries behind `cookie`. There are none at the end of the directory.
   int Behind(const FuseFid* fid, uint64_t cookie, std::span<const ReadDirEntry>* next) {
+    const auto last = std::find_if(reply.begin(), reply.end(),
+                                   [&](const ReadDirEntry& e) { return e.offset == cookie; });
+    const std::span<const ReadDirEntry> rest(last == reply.end() ? last : last + 1, reply.end());
+    // A reply with fewer entries than there was room for has told the directory's end. Asked once
+    // more, a server may list a file again that was replaced meanwhile. git fails if a branch comes
+    // twice.
+    const bool hasEnded = last != reply.end() && rest.empty() && reply.size() < EntriesOfReply;
     // A reply from before a change isn't used: an old size would make the kernel cut a file that
     // has grown.
-    if (changes == Changes() && Clock::now() - fetched < std::chrono::seconds(1)) {
-      const auto last = std::find_if(reply.begin(), reply.end(),
-                                     [&](const ReadDirEntry& e) { return e.offset == cookie; });
-      if (last != reply.end() && last + 1 != reply.end()) {
-        *next = {last + 1, reply.end()};
-        return 0;
-      }
+    const bool isFresh = changes == Changes() && Clock::now() - fetched < std::chrono::seconds(1);
+    if (hasEnded || (isFresh && !rest.empty())) {
+      *next = rest;
+      return 0;
     }
     changes = Changes();
     fetched = Clock::now();

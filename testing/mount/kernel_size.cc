@@ -58,9 +58,9 @@ void KernelSize::Told(off_t size, With reply) {
   off_t known = known_;
   if (size == known) return;
   if (size >= Newest(known) && readers_ > 0 && writers_ == 0) {
-    // Until the kernel has the reply to a look-up or a listing, nobody else finds a new name in
-    // this directory. So such a reply mustn't wait for reads. The kernel drops this size, and asks
-    // for the attributes alone.
+    // Until the kernel has the reply to a look-up or a listing, nobody else makes a name in this
+    // directory. So such a reply mustn't wait for reads. The kernel drops this size, and asks for
+    // the attributes alone.
     reply == With::Name ? Forget() : void(Renew(TakeTurn()));
     return;
   }

@@ -470,6 +470,24 @@ TEST_F(Programs, AReadThatHangsHoldsUpNobodyElseInItsDirectory) {
   if (!ended) WaitFor(other);
 }
 
+TEST_F(Programs, ALookUpThatHangsHoldsUpNoOtherInItsDirectory) {
+  if (!VORL_LIBFUSE_LOOKS_UP_SIDE_BY_SIDE) GTEST_SKIP() << "This libfuse is too old";
+  for (const char* name : {"/dir/a", "/dir/b"}) files_.MakeFile(name);
+  ASSERT_EQ(Run("stat dir >/dev/null"), 0);
+  master().Inject(FileServerProgramId, PathWalkPlusProc, {.delayMillis = standin::Fault::Long});
+  const auto lookUp = [&](const char* name) {
+    return std::async(std::launch::async,
+                      [path = mount_.path() + name] { return access(path.c_str(), F_OK); });
+  };
+  auto hanging = lookUp("/dir/a");
+  EXPECT_TRUE(master().WaitForDelayed(1));
+  auto other = lookUp("/dir/b");
+  EXPECT_EQ(other.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+  master().EndDelays();
+  EXPECT_EQ(hanging.get(), 0);
+  EXPECT_EQ(other.get(), 0);
+}
+
 // `ls -l` of coreutils 9.7 also asks for the names of each file's extended attributes.
 TEST_F(Programs, AListingOfWhatAnotherHostHasChangedAsksForNoFileAlone) {
   constexpr int Files = 200;
@@ -482,6 +500,21 @@ TEST_F(Programs, AListingOfWhatAnotherHostHasChangedAsksForNoFileAlone) {
   const int before = Calls();
   ASSERT_EQ(Run("find dir -ls >/dev/null"), 0);
   EXPECT_LT(Calls() - before, 20);
+}
+
+TEST_F(Programs, ALargeDirectoryIsListedToItsEnd) {
+  for (int i = 0; i < 2500; ++i) files_.MakeFile("/dir/" + std::to_string(i));
+  EXPECT_EQ(Run("is $(ls dir | sort -u | wc -l) 2500"), 0);
+}
+
+// The server would list the new file behind the last one.
+TEST_F(Programs, AFileThatIsReplacedWhileItIsListedComesOnce) {
+  files_.MakeFile("/dir/a");
+  DIR* const dir = opendir((mount_.path() + "/dir").c_str());
+  for (const char* name : {".", "..", "a"}) EXPECT_STREQ(readdir(dir)->d_name, name);
+  ASSERT_EQ(Run("touch dir/new; mv dir/new dir/a"), 0);
+  EXPECT_FALSE(readdir(dir));
+  closedir(dir);
 }
 
 TEST_F(Programs, AFileThatGrowsWhileItIsListedKeepsItsSize) {
@@ -732,6 +765,8 @@ TEST_F(Programs, AttributesAndOddFiles) {
     cmp .dfs_attributes <(printf 'Compression=false\nChunkSize=268435456\n')
     cmp packed/.dfs_attributes <(printf 'Compression=true\nChunkSize=65536\n')
     touch f
+    exec 3<f; chmod 600 f
+    is "$(stat -c %o - <&3; stat -c %o . f)" $'8192\n8192\n8192'
     refused 'Permission denied' tee .dfs_attributes </dev/null
     refused 'Operation not permitted' rm .dfs_attributes
     refused 'Operation not permitted' mv f .dfs_attributes

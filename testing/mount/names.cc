@@ -57,6 +57,7 @@ int GetAttributes(fuse_req_t req, fuse_ino_t id, fuse_file_info*) {
                                         : CodeOf(getattr_ll(fs, &node.fid, &attr, DEFAULT));
   if (code) return code;
   KernelSizeOf(id).Told(attr.stbuf.st_size);
+  attr.stbuf.st_blksize = BytesAtOnce;
   fuse_reply_attr(req, &attr.stbuf, ValidSeconds);
   return 0;
 }
@@ -96,6 +97,7 @@ int SetAttributes(fuse_req_t req, fuse_ino_t id, struct stat* wanted, int toSet,
   } else {
     isValid = KernelSizeOf(id).ToldOfChange(&attr.stbuf);
   }
+  attr.stbuf.st_blksize = BytesAtOnce;
   fuse_reply_attr(req, &attr.stbuf, isValid);
   return 0;
 }

@@ -68,6 +68,7 @@ double ValidityOfName(const FuseFid& directory, const Node& node, const struct s
 fuse_entry_param Remember(const Node& node, const struct stat& attr, double nameIsValid) {
   fuse_entry_param entry = {};
   entry.attr = attr;
+  entry.attr.st_blksize = BytesAtOnce;
   entry.attr_timeout = ValidSeconds;
   entry.entry_timeout = nameIsValid;
   std::unique_lock lock(nodesMtx);

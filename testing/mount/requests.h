@@ -21,6 +21,10 @@ namespace vorl::mount {
 
 constexpr double ValidSeconds = 1;  // for how long the kernel keeps names and attributes
 
+// The st_blksize that the kernel is told of each file. Programs that use stdio write as many bytes
+// at once, though never more than 8 KiB. The library says 512.
+constexpr blksize_t BytesAtOnce = 8192;
+
 // Both are set before the first request.
 extern hdfsFS fs;
 extern fuse_session* session;

@@ -239,6 +239,11 @@ void Negotiate(void*, fuse_conn_info* connection) {
   connection->max_background = MaxThreads / 2;
   // Lets the kernel clear the set-id bits, also at a truncation or for a new owner.
   connection->want &= ~FUSE_CAP_HANDLE_KILLPRIV;
+  // Lets the kernel ask for several names of a directory at a time. Older libfuses than 3.17 don't
+  // pass this on, and kernels before 4.20 might hang at the first look-up.
+  if (connection->proto_minor >= 28) {
+    connection->want |= connection->capable & FUSE_CAP_PARALLEL_DIROPS;
+  }
 }
 
 fuse_session* NewSession(const Arguments& arguments) {

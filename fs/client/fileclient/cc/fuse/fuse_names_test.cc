@@ -405,6 +405,7 @@ class Listings : public FuseTest {
         EXPECT_EQ(entry.uniq, FidAt(entry.filename).uniq);
         cookie = entry.offset;
       }
+      if (count < asked) return names;
     }
   }
 
@@ -423,6 +424,7 @@ TEST_F(Listings, EachEntryComesOnce) {
   const Names all = Make(1000, 255);
   EXPECT_EQ(ByPath(4099), all);
   EXPECT_EQ(ByFid(37, 1 << 20), all);
+  EXPECT_EQ(ByFid(37, 3000), all);  // the server sends fewer at once
   EXPECT_EQ(ByFid(0, 9000), all);
   EXPECT_EQ(ByPath(sizeof(struct stat) - 1), Names{"errno 22"});
   EXPECT_EQ(ByPath(256), Names{"errno 22"});

@@ -47,10 +47,10 @@ int pathwalk(hdfsFS fs, const char* path, int resolveLast, pathwalk_resp_t* resp
  * "vorl::table::" and its fid. */
 char* readlink_ll(hdfsFS fs, const FuseFid* fid);
 
-/* Lists the next entries of a directory. They begin behind `cookie`, which is 0 at first. At most
- * `*numEntries` come. If `*numEntries` is 0, as many come as fit into `bufsize`. `*numEntries`
- * receives their number, which is 0 at the end. `bufsize` also bounds the server's reply. The code
- * comes in `*status`; the answer is always NULL. */
+/* Lists the next entries of a directory. They begin behind `cookie`, which is 0 at first.
+ * `*numEntries` come, and fewer only at the directory's end. If `*numEntries` is 0, as many come as
+ * fit into `bufsize`. `*numEntries` receives their number. `bufsize` also bounds each reply of the
+ * server. The code comes in `*status`; the answer is always NULL. */
 void* readdir_ll(hdfsFS fs, const FuseFid* dir, bool showVols, bool needSlashVorl, bool showHidden,
                  int* numEntries, int* status, uint64_t cookie, bool needsChildAttrs,
                  ReadDirEntry* entries, uint32_t bufsize);

@@ -45,8 +45,10 @@ int Listing::Run(ClusterClient* client, const std::function<bool(const ClientFil
       options.cookie = record.offset;
       ++written;
     }
-    // A daemon takes an answer without entries for the end of the directory.
-    if (written > 0 || end.eod) return 0;
+    // A daemon takes an answer without entries for the end of the directory, and by fid also one
+    // with fewer than it has asked for.
+    const uint32_t soFar = written;
+    if (end.eod || (soFar > 0 && soFar >= options.numEntries)) return 0;
     if (!progress.GoesOn(std::exchange(next.cookie, end.cookie) != end.cookie)) return EIO;
   }
 }
