@@ -201,11 +201,24 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // that it gets. Names that come in order keep the document sorted.
   void AppendElement(DocKeyValue* child, bool setOrder) {
     if (!isArray_) {
-      sorted_ = IsBehindLast(*child);
+      sorted_ = IsBehindLast(child->key_, child->keySize_);
       names_ |= NameBit(child->key_, child->keySize_);
     }
     if (setOrder) child->orderOfField_ = GetNumChild();
     AppendSlot(child);
+  }
+
+  // Whether the document is sorted, and stays so if a field with this name is added at the end.
+  // Then it has no such field yet. Not for arrays.
+  bool IsBehindLast(const char* name, uint32_t length) const {
+    if (GetNumChild() == 0) return true;
+    const DocKeyValue* last = GetKeyValueAtIndex(GetNumChild() - 1);
+    if (!sorted_ || !last) return false;
+    const uint64_t before = NamePrefix(last->key_, last->keySize_);
+    const uint64_t now = NamePrefix(name, length);
+    return before != now
+               ? before < now
+               : std::string_view(last->key_, last->keySize_) < std::string_view(name, length);
   }
 
   // document_ops.cc: these find one child and answer its slot, or -1.
@@ -358,14 +371,6 @@ class Document final : public JsonRecordBase, public TimeDescriptor {
   // have a value.
   DocValue* NewValueAt(const StringRef& path);
 
-  bool IsBehindLast(const DocKeyValue& child) const {
-    if (GetNumChild() == 0) return true;
-    const DocKeyValue* last = GetKeyValueAtIndex(GetNumChild() - 1);
-    if (!sorted_ || !last) return false;
-    const uint64_t before = NamePrefix(last->key_, last->keySize_);
-    const uint64_t now = NamePrefix(child.key_, child.keySize_);
-    return before != now ? before < now : last->CompareKey(&child) < 0;
-  }
   void AppendSlot(DocKeyValue* child) {
     FullyDecodedDocInfo& info = docInfo_.full;
     if (info.numChild_ == info.numAllocChild_) GrowChildList();

@@ -139,7 +139,10 @@ constexpr InsertRule kDelete = {
 };
 
 DocKeyValue* Find(const Document& doc, const Component& component, const InsertRule& rule) {
-  return rule.find ? ChildAt(doc, (component.*rule.find)(doc)) : nullptr;
+  if (!rule.find) return nullptr;
+  // While a document is built, its names mostly come in order.
+  if (!doc.IsArray() && doc.IsBehindLast(component.name, component.length)) return nullptr;
+  return ChildAt(doc, (component.*rule.find)(doc));
 }
 
 // Whether the path goes through a field whose value can hold no fields. `component` has been read
@@ -288,7 +291,9 @@ void Document::createOrInsertElement(JsonFieldNameParser* path, DocValue* value)
   Insert(this, path, &value, kSet);
 }
 
-DocValue* Document::NewValueAt(const StringRef& path) {
+// Flattened, for this sets most fields: the compiler then knows the rule, and looks each name up
+// without a call.
+[[gnu::flatten]] DocValue* Document::NewValueAt(const StringRef& path) {
   JsonFieldNameParser parser(path);
   DocValue* value = nullptr;
   Insert(this, &parser, &value, kSet);

@@ -161,6 +161,19 @@ TEST(DocumentOps, FieldsAreFoundBesideRemovedOnes) {
   }
 }
 
+TEST(DocumentOps, AnElementOfAStoredArrayIsReplaced) {
+  Arena arena;
+  Document* doc = Document::Alloc(&arena, true, false);
+  SetArray(doc, "a", 2);
+  const std::string bytes = Serialize(doc, true);
+  Document* stored = Document::Alloc(&arena, true, false);
+  ByteReader in(bytes.data(), static_cast<uint32_t>(bytes.size()));
+  ASSERT_EQ(stored->ParseFromRowCol(&in, /*fullDecode=*/true), 0);
+  Set(stored, "a[0]", 7);
+  EXPECT_EQ(stored->GetValueAtPath("a", 1)->GetDocument()->GetNumChild(), 2u);
+  EXPECT_EQ(stored->GetValueAtPath("a[0]", 4)->INT64Value(), 7);
+}
+
 TEST(DocumentOps, ElementsByTheirKeys) {
   Arena arena;
   Document* array = Document::Alloc(&arena, false, true);

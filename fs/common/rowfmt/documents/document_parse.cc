@@ -189,7 +189,8 @@ int Document::ParseField(ByteReader* in, DocumentSerializeContext* ctx, Siblings
   return err;
 }
 
-int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
+// Flattened, for calls would take a quarter of the time that a small field needs.
+[[gnu::flatten]] int Document::ParseFields(ByteReader* in, DocumentSerializeContext* ctx) {
   if (isRoot_) ctx->hasDeletes_ = false;
   const bool hasOthers = GetNumChild() > 0;  // whether it has fields of the row's other families
   // Sets the bits of all names: finding out which ones the document has would take too long.

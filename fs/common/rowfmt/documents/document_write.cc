@@ -168,7 +168,8 @@ uint32_t Document::GetRowColSerializedSizeWithCtx(DocumentSerializeContext* ctx)
   return ctx->measured_ ? static_cast<uint32_t>(size) : 0;
 }
 
-uint64_t Document::MeasureBody(DocumentSerializeContext* ctx) {
+// This and WriteBody are flattened, for they handle each field.
+[[gnu::flatten]] uint64_t Document::MeasureBody(DocumentSerializeContext* ctx) {
   if (EnsureFullyDecoded() != 0) return ctx->Fail();
   const uint32_t numElementsOutside = ctx->numElementsInArray;
   if (isArray_) ctx->numElementsInArray = GetNumChild();
@@ -233,7 +234,7 @@ int Document::WriteHeader(GatheredWriter* out, const DocumentSerializeContext& c
   return 0;
 }
 
-int Document::WriteBody(GatheredWriter* out, DocumentSerializeContext* ctx) {
+[[gnu::flatten]] int Document::WriteBody(GatheredWriter* out, DocumentSerializeContext* ctx) {
   SortChildren();
   const uint32_t start = out->Offset();
   const uint32_t numElementsOutside = ctx->numElementsInArray;

@@ -37,32 +37,11 @@ struct Pair {
 
 }  // namespace
 
-int JsonFieldNameParser::GetNextField(const char** name, uint32_t* length,
-                                      JsonFieldNameParserFieldType* type) {
-  if (!peeked_) {
-    isEntireArray_ = false;
-    if (const int err = inBrackets_ ? ParseIndex() : ParseName()) return err;
-  }
-  peeked_ = false;
-  *name = field_.data();
-  *length = static_cast<uint32_t>(field_.size());
-  *type = type_;
-  return 0;
-}
-
 int JsonFieldNameParser::PeekNextField(const char** name, uint32_t* length,
                                        JsonFieldNameParserFieldType* type) {
   const int err = GetNextField(name, length, type);
   peeked_ = err == 0;
   return err;
-}
-
-int JsonFieldNameParser::ParseName() {
-  uint32_t end = next_;
-  while (end < length_ && path_[end] != '.' && path_[end] != '[' && path_[end] != ']') ++end;
-  if (end == next_ && length_ != 0) return EINVAL;
-  field_ = {path_ + next_, end - next_};
-  return ParseSeparator(end);
 }
 
 int JsonFieldNameParser::ParseIndex() {
@@ -72,19 +51,6 @@ int JsonFieldNameParser::ParseIndex() {
   field_ = {path_ + next_, end - next_};
   isEntireArray_ = field_.empty();
   return ParseSeparator(end + 1);
-}
-
-int JsonFieldNameParser::ParseSeparator(uint32_t at) {
-  if (at == length_) {
-    type_ = JsonFieldTypeScalar;
-    hasMore_ = false;
-    return 0;
-  }
-  if (path_[at] != '.' && path_[at] != '[') return EINVAL;
-  inBrackets_ = path_[at] == '[';
-  type_ = inBrackets_ ? JsonFieldTypeArray : JsonFieldTypeDoc;
-  next_ = at + 1;
-  return 0;
 }
 
 bool JsonFieldNameParser::IsValid(const char* path, uint32_t length) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cerrno>
 #include <cstdint>
 #include <string_view>
 
@@ -63,6 +64,8 @@ class JsonFieldNameParser {
   static bool IsValid(const char* path, uint32_t length);
 
  private:
+  // Most characters of names lie above ']', so one comparison is enough for them.
+  static bool EndsName(uint8_t c) { return c <= ']' && (c == ']' || c == '[' || c == '.'); }
   int ParseName();
   int ParseIndex();
   int ParseSeparator(uint32_t at);
@@ -77,6 +80,42 @@ class JsonFieldNameParser {
   std::string_view field_;  // the last component
   JsonFieldNameParserFieldType type_ = JsonFieldTypeScalar;
 };
+
+// These are inline because each value that is set in a document needs them.
+
+inline int JsonFieldNameParser::GetNextField(const char** name, uint32_t* length,
+                                             JsonFieldNameParserFieldType* type) {
+  if (!peeked_) {
+    isEntireArray_ = false;
+    if (const int err = inBrackets_ ? ParseIndex() : ParseName()) return err;
+  }
+  peeked_ = false;
+  *name = field_.data();
+  *length = static_cast<uint32_t>(field_.size());
+  *type = type_;
+  return 0;
+}
+
+inline int JsonFieldNameParser::ParseName() {
+  uint32_t end = next_;
+  while (end < length_ && !EndsName(path_[end])) ++end;
+  if (end == next_ && length_ != 0) return EINVAL;
+  field_ = {path_ + next_, end - next_};
+  return ParseSeparator(end);
+}
+
+inline int JsonFieldNameParser::ParseSeparator(uint32_t at) {
+  if (at == length_) {
+    type_ = JsonFieldTypeScalar;
+    hasMore_ = false;
+    return 0;
+  }
+  if (path_[at] != '.' && path_[at] != '[') return EINVAL;
+  inBrackets_ = path_[at] == '[';
+  type_ = inBrackets_ ? JsonFieldTypeArray : JsonFieldTypeDoc;
+  next_ = at + 1;
+  return 0;
+}
 
 class JsonFieldNameComparator {
  public:
