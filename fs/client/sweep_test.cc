@@ -587,6 +587,11 @@ const Operation kOperations[] = {
 
 int SetUpCluster(Cluster& cluster) {
   cluster.installRoot().Write("conf/dbclient.conf", "");
+  // Else a put that the library has forgotten would still be sent after some seconds.
+  cluster.installRoot().Write(
+      "hadoop/hadoop-2.7.0/etc/hadoop/core-site.xml",
+      "<configuration><property><name>db.vorl.putbuffer.threshold.sec</name><value>1000</value>"
+      "</property></configuration>");
   cluster.files().MakeFile("/read", Bytes(0), {.chunkSize = ChunkSize});
   const FidMsg table = cluster.tables().Create("/table", {.families = {{"f"}}});
   cluster.tables().PutCell(table, "get", "f", "q", "value");

@@ -219,8 +219,7 @@ class Sweep {
   }
 
  private:
-  // A run that takes longer fails. The limit is below 6 s, since a put that the library has
-  // forgotten would still be sent after that time.
+  // A run that takes longer fails.
   static constexpr int LimitSeconds = 5;
 
   const int anyFailure_;

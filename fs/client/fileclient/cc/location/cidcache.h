@@ -223,7 +223,7 @@ class CidCache {
   int AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
                            bool* fresh = nullptr);
   int AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location);
-  // The log hears once that calls wait for a container, and once that it is served again.
+  // The log hears once that a container has no master, and once that it is served again.
   void TellIfServed(uint32_t cid, bool isServed);
   // Call this if calls for the container fail by now, for example because it was removed.
   void ForgetUnserved(uint32_t cid);

@@ -328,7 +328,7 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
 }
 
 void CidCache::TellIfServed(uint32_t cid, bool isServed) {
-  if (!isServed && (!isHardMount() || Impatience::IsOn())) return;  // this call doesn't wait
+  if (!isServed && Impatience::IsOn()) return;  // this call can do without
   std::unique_lock<std::mutex> lock(unservedMtx_);
   const bool isNews = isServed ? unserved_.erase(cid) > 0 : unserved_.insert(cid).second;
   lock.unlock();
@@ -336,7 +336,8 @@ void CidCache::TellIfServed(uint32_t cid, bool isServed) {
   if (isServed) {
     GTRACE(Cidcache, ERROR, "Container %llu is served again", cid);
   } else {
-    GTRACE(Cidcache, ERROR, "Container %llu has no master now. Calls that need one wait", cid);
+    GTRACE(Cidcache, ERROR, "Container %llu has no master now. Calls that need one %s", cid,
+           isHardMount() ? "wait" : "fail");
   }
 }
 

@@ -497,6 +497,7 @@ TEST(CidCache, AReadGoesSomewhereEvenIfAllAreDown) {
 }
 
 TEST(CidCache, ASoftMountStopsAskingForServersThatNobodyReaches) {
+  ASSERT_EQ(0, InitGT(nullptr, nullptr, 64));
   for (const bool isListed : {true, false}) {
     Rig rig;
     User user(&rig);
@@ -509,7 +510,11 @@ TEST(CidCache, ASoftMountStopsAskingForServersThatNobodyReaches) {
     }
     user.cache.setHardMount(false);
     const int lookups = rig.Lookups();
+    testing::internal::CaptureStderr();
     EXPECT_EQ(-EAGAIN, user.Read(cid));
+    GT.load()->Flush();
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(isListed, log.find("no master now. Calls that need one fail") == std::string::npos);
     EXPECT_EQ(lookups + 3, rig.Lookups());
     EXPECT_THAT(ManualClock::ForGood().TakeSleeps(),
                 AllOf(SizeIs(2), Each(AllOf(Ge(100u), Le(500u)))));

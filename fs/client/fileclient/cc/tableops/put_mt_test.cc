@@ -329,10 +329,10 @@ TEST(Flush, RowsThatWaitForARefusedTabletGiveItUpTogether) {
     rig.EndDelaysUntil(
         std::async(std::launch::async, [&] { told = rig.told_.Once(round * Rows); }));
     for (const auto& [key, err] : told) EXPECT_EQ(ESTALE, err) << key;
-    // Alone, a row would take ten calls: the tablet refuses it five times, and each time twice.
+    // Alone, a row would take 14 calls: the tablet refuses it seven times, and each time twice.
     const int calls = rig.TableCalls(PutProc) - before;
-    EXPECT_GE(calls, 10);
-    EXPECT_LT(calls, 4 * Rows);
+    EXPECT_GE(calls, 14);
+    EXPECT_LT(calls, 7 * Rows);
     rig.Heal();
     rig.clock().Advance(1000);
   }
@@ -496,11 +496,12 @@ TEST(Triggers, Age) {
     Rows rows = {rig.Telling(key)};
     EXPECT_EQ(0, apiCommonPutOrDelete(rows, table, client.get(), false, false, false));
   };
+  rig.clock().Advance(500);  // the next round comes 2.5 s after this row
   put("a");
   rig.clock().Advance(1000);
   put("z");
   rig.clock().SetWallMillis(1'600'000'000'000);
-  rig.clock().Advance(2000);
+  rig.clock().Advance(1500);
   rig.told_.Once(1);
   std::this_thread::sleep_for(AWhile);
   EXPECT_THAT(rig.Stored(), ElementsAre("a"));

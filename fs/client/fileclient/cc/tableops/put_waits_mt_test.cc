@@ -40,6 +40,11 @@ struct OneByOne : PutRig {
   }
   ~OneByOne() { busy_.Open(); }
 
+  // The worker runs the callbacks itself, so they come in the order in which the rows have left.
+  TestRow* Telling(const std::string& key) {
+    return new TestRow(key, {.type = Async, .hasBriefCallBack = true, .done = told_.Of(key)});
+  }
+
   Gate busy_, first_;
   const PoolWork work_{[this] { busy_.Pass(); }};
   const PutRecorder recorder_{this, [this](size_t number, PutResponse*) {

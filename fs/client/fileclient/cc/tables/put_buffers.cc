@@ -772,7 +772,8 @@ void PutBuffers::HandOverOlderThan(uint64_t millis) {
   Lock lock(mtx_);
   const uint64_t now = Clock::Get().SteadyMillis();
   ForEachLiveLocked([&](const Buffer& buffer) {
-    buffer->isIdle = now - buffer->ctime >= millis;
+    // A started second counts. Else what was put just after the last round would wait for two more.
+    buffer->isIdle = now - buffer->ctime + 999 >= millis;
     if (buffer->isIdle) HandOverLocked(buffer);
   });
 }

@@ -748,16 +748,17 @@ TEST_F(Groups, AnOvertakenFirstAssignmentIsAskedForAgain) {
     });
   };
   Member a("a");
+  const auto acknowledges = [this](const std::function<void()>& ask) {
+    const int before = Calls(Streams, ListenerSubscrUpdateAckProc);
+    ask();
+    return Eventually([&] { return Calls(Streams, ListenerSubscrUpdateAckProc) > before; });
+  };
   assignNothing();
-  ASSERT_EQ(0, a.Subscribe({topic_}));
-  ASSERT_TRUE(MoreCalls(ListenerSubscrUpdateAckProc, 1));
+  ASSERT_TRUE(acknowledges([&] { EXPECT_EQ(0, a.Subscribe({topic_})); }));
   HoldUpAHeartbeat(0);
   Heal();
   assignNothing();
-  const int acknowledged = Calls(Streams, ListenerSubscrUpdateAckProc);
-  a.Refresh();
-  ASSERT_TRUE(
-      Eventually([&] { return Calls(Streams, ListenerSubscrUpdateAckProc) > acknowledged; }));
+  ASSERT_TRUE(acknowledges([&] { a.Refresh(); }));
   MetaServer().EndDelays();
   EXPECT_TRUE(a.WasTold("+01"));
 }
