@@ -5,7 +5,6 @@
 #include <atomic>
 #include <cstdint>
 #include <list>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -16,7 +15,6 @@
 
 #include "fs/client/fileclient/cc/core/client_identity.h"
 #include "fs/client/fileclient/cc/core/fid.h"
-#include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/java_vm.h"
 #include "fs/client/fileclient/cc/location/cidcache_owner.h"
 #include "fs/proto/common.pb.h"
@@ -60,6 +58,7 @@ class MessageFetchResponse;
 class PathWalkPlusRequest;
 class PathWalkPlusResponse;
 class PutFlusher;
+class RootAttrs;
 class RpcBinding;
 class SetattrMsg;
 class SetattrRequest;
@@ -95,6 +94,7 @@ class ClusterClient;
 // tables/ define both.
 InodeTab* NewInodeTab(ClusterClient* client);
 FidCache* NewFidCache(ClusterClient* client);
+RootAttrs* NewRootAttrs();
 Fidmap* NewFidmap();
 IdleFlusherList* NewIdleFlusherList();
 PutFlusher* NewPutFlusher();
@@ -104,6 +104,7 @@ struct RoomDeleter {
   void operator()(IndexSyncTrackers* trackers) const;
   void operator()(InodeTab* itab) const;
   void operator()(FidCache* cache) const;
+  void operator()(RootAttrs* attrs) const;
   void operator()(Fidmap* fidmap) const;
   void operator()(IdleFlusherList* list) const;
 };
@@ -658,14 +659,11 @@ class ClusterClient final : public CidCacheOwner {
   const std::unique_ptr<UserLookups> userLookups_;
   const std::unique_ptr<InodeTab, RoomDeleter> itab_{NewInodeTab(this)};
   const std::unique_ptr<FidCache, RoomDeleter> fidCache_{NewFidCache(this)};
+  const std::unique_ptr<RootAttrs, RoomDeleter> rootAttrs_{NewRootAttrs()};
   const std::unique_ptr<Fidmap, RoomDeleter> fidmap_{NewFidmap()};
   const std::unique_ptr<IdleFlusherList, RoomDeleter> idleFlusherList_{NewIdleFlusherList()};
   const std::unique_ptr<PutFlusher, RoomDeleter> putFlusher_{NewPutFlusher()};
   const std::unique_ptr<IndexSyncTrackers, RoomDeleter> indexSyncTrackers_{NewIndexSyncTrackers()};
-
-  // The attributes of volumes' roots as they were last known, by container. For GetRootAttr only.
-  std::mutex rootAttrsMtx_;
-  std::map<uint32_t, PlainFileAttr> rootAttrs_;  // guarded by rootAttrsMtx_
 
  private:
   // The destructor calls these; tables/ defines them.

@@ -1,6 +1,8 @@
 // Reading and changing attributes, and asking for rights.
 
 #include <cerrno>
+#include <map>
+#include <mutex>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
@@ -16,6 +18,32 @@
 #include "fs/proto/fileserver.pb.h"
 
 namespace vorl::fs {
+
+// The attributes of volumes' roots as they were last known, by container. Owned by its client.
+class RootAttrs {
+ public:
+  PlainFileAttr Of(const Fid& root) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    return known_[root.cid()];
+  }
+  void Note(const Fid& root, const PlainFileAttr& attrs) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    known_[root.cid()] = attrs;
+  }
+
+ private:
+  std::mutex mtx_;
+  std::map<uint32_t, PlainFileAttr> known_;  // guarded by mtx_
+};
+
+RootAttrs* NewRootAttrs() {
+  return new RootAttrs;
+}
+
+void RoomDeleter::operator()(RootAttrs* attrs) const {
+  delete attrs;
+}
+
 namespace {
 
 constexpr auto ThisFile = TraceFile::NamesAttr;
@@ -190,15 +218,14 @@ void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
 }
 
 int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
-  std::unique_lock lock(client->rootAttrsMtx_);
-  PlainFileAttr& known = client->rootAttrs_[root.cid()];
-  const Impatience hurry(/*needsAnswer=*/!known.valid);
-  lock.unlock();
+  RootAttrs& attrs = *client->rootAttrs_;
+  const Impatience hurry(/*needsAnswer=*/!attrs.Of(root).valid);
   FidMsg node = root.ToMsg();
   const int err = client->GetAttr(&node, fattr);
-  lock.lock();
-  if (err == 0) known = *fattr;
-  if (err != EAGAIN || !known.valid) return err;
+  if (err == 0) attrs.Note(root, *fattr);
+  if (err != EAGAIN) return err;
+  const PlainFileAttr known = attrs.Of(root);  // another thread may have learnt them meanwhile
+  if (!known.valid) return err;
   static_cast<PlainFileAttr&>(*fattr) = known;
   return 0;
 }
