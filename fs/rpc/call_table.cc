@@ -44,13 +44,16 @@ void CallTimer::TimeoutCall(RpcWorkArea* wa) {
   RpcBinding::Connection* conn = wa->conn;
   // If the reply is arriving on another connection, `conn` may be closed, and even gone.
   const bool isOpen = wa->ListLink<InSendQueue>::linked();
-  if (wa->state_ == RpcWorkArea::State::WaitingForReply && isOpen) conn->TraceTimeout(*wa);
+  const bool isSent = wa->state_ == RpcWorkArea::State::WaitingForReply && isOpen;
+  if (isSent) conn->TraceTimeout(*wa);
   const bool cutFrame =
       wa->state_ == RpcWorkArea::State::Xmitting && (wa->frame.begun() || wa->frame.showsTicket());
-  if (!cutFrame && !(wa->spliced_ && isOpen)) return wa->Complete(ETIMEDOUT);
+  const bool isCutOff = isSent && conn->isCutOff();
+  if (!cutFrame && !(wa->spliced_ && isOpen) && !isCutOff) return wa->Complete(ETIMEDOUT);
   // The connection has to be closed. If part of the frame has left, the peer would take the next
   // frame for the rest of this one. If the frame was to show the ticket, the peer would refuse the
-  // next frame. And the caller can't have its buffers back while they are still being sent.
+  // next frame. And the caller can't have its buffers back while they are still being sent. If the
+  // connection is cut off, the next calls on it would wait in vain, too, for up to 16 minutes.
   //
   // Closing the connection ends the call too. Only a call whose reply is arriving on another
   // connection stays in its slot: RunCallTimer takes it next.

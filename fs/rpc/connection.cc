@@ -251,13 +251,26 @@ void RpcBinding::Connection::FrameSent(RpcWorkArea* wa) {
   if (wa->responseReceived_) wa->Complete(wa->err);
 }
 
+bool RpcBinding::Connection::isCutOff() const {
+  tcp_info line = {};
+  socklen_t size = sizeof line;
+  getsockopt(incoming_->sock(), IPPROTO_TCP, TCP_INFO, &line, &size);
+  // On a slow line, a few repetitions in a row are normal.
+  if (line.tcpi_retransmits < 4) return false;
+  // The system doubles its pause each time, up to 2 minutes. So twice the pause is more than the
+  // time for which the bytes have waited.
+  constexpr uint64_t MostMillis = 200'000;
+  return 2 * (line.tcpi_rto / 1000) >= std::min(TimeoutMillis(), MostMillis);
+}
+
 void RpcBinding::Connection::CloseConnection(int err) {
   if (!incoming_) return;
   RPC_TRACE(2, "Closing conn %x, anon %d\n", ip_, binding_->anon_);
+  const bool mustReset = (pipe_ && pipe_->moved() > 0) || isCutOff();
   Incoming* incoming = std::exchange(incoming_, nullptr);
-  if (pipe_ && pipe_->moved() > 0) {
-    // Callers get their pages back, so the system must stop sending them. This resets the
-    // connection, even if another process holds the socket too.
+  if (mustReset) {
+    // Callers get their pages back, or send their requests again, so the system must stop sending
+    // them. This resets the connection, even if another process holds the socket too.
     const sockaddr nobody = {.sa_family = AF_UNSPEC, .sa_data = {}};
     connect(incoming->sock(), &nobody, sizeof nobody);
   }

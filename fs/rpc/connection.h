@@ -61,6 +61,11 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
   void RequestArrived() { ++unanswered_; }
   void RequestAnswered() { --unanswered_; }
 
+  // Whether the network seems to drop all that is sent here, as when a VPN has a new address: the
+  // system has sent the same bytes again and again, for about as long as a call may take, and the
+  // peer's system acknowledges none.
+  bool isCutOff() const;
+
   // Calls that wait for a reply end with `err`; requests that haven't left yet
   // go to another connection.
   void CloseConnection(int err);

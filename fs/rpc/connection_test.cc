@@ -1,6 +1,7 @@
 #include "fs/rpc/connection.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -338,6 +339,53 @@ TEST(Connection, OnlyTheOneThatIsInMidFrameClosesAtATimeout) {
   EXPECT_EQ(quick.code, 0);
   close(used);
   close(other);
+}
+
+// The system itself would go on sending for a quarter of an hour.
+TEST(Connection, EndsAtATimeoutIfAllItsPacketsAreLost) {
+  Server();
+  const struct {
+    const char* what;
+    bool losesPackets;
+    int timeoutSeconds;
+    bool ends;
+  } kCases[] = {
+      {"the server hangs", false, 3, false},
+      {"the line is silent for less than a call may take", true, 60, false},
+      {"a firewall has forgotten the connection", true, 3, true},
+  };
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    RpcBinding::timeoutSeconds_ = c.timeoutSeconds;
+    Peer peer;
+    std::string little = "little";
+    TestCall first(1, &little), lost(2, &little);
+    peer.binding->NewCall(&first);
+    Turn();
+    int used, other;
+    peer.Accept(first, &used, &other);
+    Send(used, ReplyTo(first, ""));
+    Turn();
+    EXPECT_EQ(first.code, 0);
+
+    sock_filter none = {.code = BPF_RET, .jt = 0, .jf = 0, .k = 0};
+    const sock_fprog filter = {.len = 1, .filter = &none};
+    for (const int sock : {used, other}) {
+      if (!c.losesPackets) break;
+      ASSERT_EQ(setsockopt(sock, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter), 0);
+    }
+    peer.binding->NewCall(&lost);
+    Turn();
+    sleep(4);
+    const RpcBinding::Connection* const conn = lost.conn;
+    TimePasses();
+    EXPECT_EQ(lost.code, ETIMEDOUT);
+    EXPECT_EQ(conn->incoming() == nullptr, c.ends);
+    peer.binding->CloseAllConnections(ECONNRESET);
+    close(used);
+    close(other);
+  }
+  RpcBinding::timeoutSeconds_ = RpcBinding::MaxTimeout;
 }
 
 // The caller has its memory back, and the connection goes on behind the rest of the reply.
