@@ -134,6 +134,16 @@ TEST_F(Stream, ReadsAheadAndCountsWhatItHandsOut) {
   }
 }
 
+TEST_F(Stream, ReadsAtAPositionInLargePieces) {
+  const std::string bytes = Make(M);
+  const TestFile file(fs_, path_, O_RDONLY);
+  const int before = Calls(FileReadMCProc);
+  std::string got(M, ' ');
+  EXPECT_EQ(hdfsPread(fs_, file, 0, got.data(), M), static_cast<tSize>(M));
+  EXPECT_TRUE(got == bytes);
+  EXPECT_EQ(Calls(FileReadMCProc) - before, 5) << "the first 64 KiB lie apart";
+}
+
 TEST_F(Stream, AsksForWindowsAWindowBeforeTheirTurn) {
   Make(9 * M);
   const struct {

@@ -29,7 +29,8 @@ constexpr auto ThisFile = TraceFile::PathsStreamRead;
 constexpr uint64_t MaxFillPages = 64;
 constexpr uint64_t FillWithoutReadAhead = MaxFillPages * BlockSize;
 static_assert(Windows::NUM_RA * Windows::RA_SIZE <= FillWithoutReadAhead);
-constexpr uint32_t UncachedPiece = 128 << 10;
+// With larger pieces, 64 threads at once would use up the pages shared with a server on this host.
+constexpr uint32_t UncachedPiece = 256 << 10;
 constexpr uint32_t LongCopy = 1024;
 constexpr uint32_t CurrentForSeconds = 3;
 
