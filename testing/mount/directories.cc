@@ -2,11 +2,16 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <memory>
+#include <memory_resource>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <span>
+#include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "requests.h"
@@ -19,41 +24,73 @@ using Clock = std::chrono::steady_clock;
 constexpr int EntriesOfReply = 1024;
 constexpr uint32_t BytesOfReply = 512 << 10;  // for as many, even with long names
 
+// Takes names faster than a plain set does, and gives all its memory back in the end.
+struct Names {
+  std::pmr::monotonic_buffer_resource room;
+  std::pmr::unordered_set<std::pmr::string> names{&room};
+};
+
 // An open directory. It keeps the server's last reply, for the kernel asks for only 4 to 32 KiB at
 // a time.
 struct Directory : Handle {
   using Handle::Handle;
 
-  // Finds the entries behind `cookie`. There are none at the end of the directory.
-  int Behind(const FuseFid* fid, uint64_t cookie, std::span<const ReadDirEntry>* next) {
+  // Finds the entries behind `cookie`, of which the kernel takes `size` bytes now. There are none
+  // at the end of the directory.
+  int Behind(const FuseFid* fid, uint64_t cookie, size_t size,
+             std::span<const ReadDirEntry>* next) {
     const auto last = std::find_if(reply.begin(), reply.end(),
                                    [&](const ReadDirEntry& e) { return e.offset == cookie; });
-    const std::span<const ReadDirEntry> rest(last == reply.end() ? last : last + 1, reply.end());
-    // A reply with fewer entries than there was room for has told the directory's end. Asked once
-    // more, a server may list a file again that was replaced meanwhile. git fails if a branch comes
-    // twice.
-    const bool hasEnded = last != reply.end() && rest.empty() && reply.size() < EntriesOfReply;
     // A reply from before a change isn't used: an old size would make the kernel cut a file that
     // has grown.
     const bool isFresh = changes == Changes() && Clock::now() - fetched < std::chrono::seconds(1);
-    if (hasEnded || (isFresh && !rest.empty())) {
-      *next = rest;
-      return 0;
+    if (last == reply.end()) {  // the program begins, or has gone back
+      reply.clear();
+      told.emplace();
+      most = EntriesOfReply;
+    } else {
+      *next = {last + 1, reply.end()};
+      if (next->empty() ? hasEnded : isFresh) return 0;
+      for (auto e = reply.begin(); e <= last; ++e) told->names.emplace(e->filename);
+      reply = {*last};
+      // While programs here change files, most of a long reply would go unused. So begin with what
+      // the kernel takes now, unless the server is so far away that short replies take as long.
+      // Each entry takes 160 bytes or more.
+      const bool isFar = quickest > std::chrono::milliseconds(10);
+      const int first = isFar ? EntriesOfReply : size / 160;
+      most = std::clamp(isFresh ? 4 * most : first, 1, EntriesOfReply);
     }
+    const size_t known = reply.size();  // 1 if there is a `last`, for the program may ask once more
+    hasEnded = false;
     changes = Changes();
     fetched = Clock::now();
     const auto room = std::make_unique_for_overwrite<ReadDirEntry[]>(EntriesOfReply);
-    int count = EntriesOfReply, code;
-    readdir_ll(fs, fid, false, false, false, &count, &code, cookie, true, room.get(), BytesOfReply);
-    reply.assign(room.get(), room.get() + count);
-    *next = reply;
-    return code;
+    while (reply.size() == known && !hasEnded) {  // without any entry, this would be the end
+      int count = most, code;
+      readdir_ll(fs, fid, false, false, false, &count, &code, cookie, true, room.get(),
+                 BytesOfReply);
+      if (code) return code;
+      std::copy_if(room.get(), room.get() + count, std::back_inserter(reply),
+                   [&](const ReadDirEntry& e) { return !told->names.contains(e.filename); });
+      if (count > 0) cookie = room[count - 1].offset;
+      hasEnded = count < most;
+      if (reply.size() == known) most = EntriesOfReply;  // others may replace files all the time
+    }
+    quickest = std::min(quickest, Clock::now() - fetched);
+    *next = std::span(reply).subspan(known);
+    return 0;
   }
 
   std::mutex mtx;  // guards all below, and is held while a server is asked
   std::vector<ReadDirEntry> reply;
+  int most = 0;           // how many entries the reply could have
+  bool hasEnded = false;  // whether nothing follows it
+  // The names before the reply. If such a file is replaced, a server may list it again at the end.
+  // git fails if a branch comes twice.
+  std::optional<Names> told;
   Clock::time_point fetched;
-  uint64_t changes = 0;  // Changes() before the server was asked
+  Clock::duration quickest = Clock::duration::max();  // the least time that a reply has taken
+  uint64_t changes = 0;                               // Changes() before the server was asked
 };
 
 std::mutex openMtx;
@@ -101,7 +138,7 @@ int Read(fuse_req_t req, fuse_ino_t id, size_t size, off_t cookie, fuse_file_inf
   Directory* const directory = HandleOf<Directory>(info);
   std::unique_lock lock(directory->mtx);
   std::span<const ReadDirEntry> next;
-  if (const int code = directory->Behind(FidOf(id), cookie, &next)) {
+  if (const int code = directory->Behind(FidOf(id), cookie, size, &next)) {
     // The C library takes ENOENT for the end of a removed directory, and the program would notice
     // no failure.
     return code == ENOENT ? ESTALE : code;

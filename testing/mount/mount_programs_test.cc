@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <future>
+#include <set>
 #include <sstream>
 
 #include "fs/proto/fileserver.pb.h"
@@ -507,14 +508,27 @@ TEST_F(Programs, ALargeDirectoryIsListedToItsEnd) {
   EXPECT_EQ(Run("is $(ls dir | sort -u | wc -l) 2500"), 0);
 }
 
-// The server would list the new file behind the last one.
-TEST_F(Programs, AFileThatIsReplacedWhileItIsListedComesOnce) {
-  files_.MakeFile("/dir/a");
-  DIR* const dir = opendir((mount_.path() + "/dir").c_str());
-  for (const char* name : {".", "..", "a"}) EXPECT_STREQ(readdir(dir)->d_name, name);
-  ASSERT_EQ(Run("touch dir/new; mv dir/new dir/a"), 0);
-  EXPECT_FALSE(readdir(dir));
-  closedir(dir);
+// The server lists the new files behind all others.
+TEST_F(Programs, FilesThatAreReplacedWhileTheyAreListedComeOnce) {
+  ASSERT_EQ(Run("mkdir dir; touch dir/{1..98}"), 0);
+  const int dir = Open("/dir", O_RDONLY);
+  // Some kernels ask the mount for 4 KiB at a time, and others for as much as the program does.
+  alignas(dirent64) char part[4096];
+  int entries = 0;
+  std::set<std::string> names;
+  while (const ssize_t size = getdents64(dir, part, sizeof part)) {
+    ASSERT_TRUE(size > 0 && entries <= 100);
+    for (ssize_t at = 0; at < size; ++entries) {
+      const auto* const entry = reinterpret_cast<const dirent64*>(part + at);
+      names.insert(entry->d_name);
+      at += entry->d_reclen;
+    }
+    ASSERT_EQ(Run("mkdir -p new; touch new/{1..98}; mv new/* dir"), 0);
+  }
+  EXPECT_EQ(getdents64(dir, part, sizeof part), 0) << "after the end";
+  close(dir);
+  EXPECT_EQ(entries, 100);
+  EXPECT_EQ(names.size(), 100u);
 }
 
 TEST_F(Programs, AFileThatGrowsWhileItIsListedKeepsItsSize) {
