@@ -581,15 +581,29 @@ TEST_F(SlowVolume, HoldsUpNoDirectoryAboveItAndKeepsItsRights) {
     FuseFid made = {};
     EXPECT_EQ(mkdir_ll(fs, &fid_, c.what, 0, 0755, true, &made, &attr_), 0);
   }
+  // The next look doesn't wait again.
+  const int calls = CallsOfFirst();
+  EXPECT_EQ(LookUp(fs_, "slow", Hangs, Hangs), 0);
+  EXPECT_EQ(CallsOfFirst(), calls);
+  ASSERT_EQ(hdfsChmod(fs_, P("slow"), 0710), 0);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(LookUp(fs_, "slow", Hangs, Hangs), 0);
+    EXPECT_EQ(stat_.st_mode, S_IFDIR | 0710) << "this client itself has set it";
+    world_.clock.Advance(5'000);
+  }
+  ASSERT_EQ(hdfsChmod(other_, P("slow"), 0706), 0);
   // Now the second one answers again. The next look may still go to the first one.
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(LookUp(fs_, "slow", Hangs, 0), 0);
+  for (int i = 0; i < 2; ++i) {
+    world_.clock.Advance(11'000);
+    EXPECT_EQ(LookUp(fs_, "slow", Hangs, 0), 0);
+  }
   EXPECT_EQ(stat_.st_mode, S_IFDIR | 0706);
   for (const hdfsFS client : clients) hdfsDisconnect(client);
   EXPECT_EQ(cluster_.rada().Calls(RadaProgramId, rada::ContainerOnFileServerFailProc), 0);
 }
 
 TEST_F(SlowVolume, LetsReadsPreferOtherServersForAMinute) {
-  for (const char* name : {"a", "b"}) {
+  for (const char* name : {"a", "b", "new"}) {
     cluster_.AddVolume({.name = name, .mountDir = Path(name)}, {1, 2});
   }
   EXPECT_EQ(LookUp(fs_, "a", Hangs, 0), 0);
@@ -599,6 +613,10 @@ TEST_F(SlowVolume, LetsReadsPreferOtherServersForAMinute) {
   world_.clock.Advance(61'000);
   EXPECT_EQ(LookUp(fs_, "a", 0, 0), 0);
   EXPECT_EQ(CallsOfFirst(), calls + 1);
+
+  world_.clock.Advance(61'000);
+  EXPECT_EQ(LookUp(fs_, "a", Hangs, Hangs), 0);
+  EXPECT_EQ(LookUp(fs_, "new", Hangs, 0), 0) << "both are slow, so each must get a try";
 }
 
 // The kernel checks rights by what it is told of the root. What it refuses never gets to wait.

@@ -216,12 +216,12 @@ class CidCache {
 
   int FindServer(const char* function, uint32_t* locatedBy, bool isUpdate, int* err);
   int FindServerSlowly(const char* function, uint32_t wanted, bool isUpdate, int* err);
+  int Locate(uint32_t cid, bool isUpdate, ContainerLocation* location);
   bool IsTimeToAskAgain(uint32_t cid);
   int GetServerIndex(const ContainerLocation& location, bool isUpdate) const;
   int ReviveServer(const ContainerLocation& location);
 
-  int AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
-                           bool* fresh = nullptr);
+  int AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location);
   int AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* location);
   // The log hears once that a container has no master, and once that it is served again.
   void TellIfServed(uint32_t cid, bool isServed);

@@ -68,8 +68,7 @@ bool CidCache::HasQuickServer(uint32_t cid) {
 
 bool CidCache::IsSnapOrMirror(uint32_t cid) {
   ContainerLocation location;
-  return SnapMap::isSnapShot(cid) ||
-         (cidTab_.Lookup(cid, &location) && (location.isSnap || location.isMirror));
+  return SnapMap::isSnapShot(cid) || (cidTab_.Lookup(cid, &location) && location.IsCopy());
 }
 
 void CidCache::RemoveServer(uint32_t cid, bool isUpdate, int serverId) {

@@ -21,11 +21,10 @@ constexpr auto ThisFile = TraceFile::LocationCidcacheLookup;
 // How many seconds a server stays marked as down although the location service reaches it. After
 // that it counts as alive again.
 constexpr uint32_t ReturnSeconds = 300;
-// How many seconds a mirror is taken to have no master, once the location service has said so.
-// Updates fail during this time, so it is short.
-constexpr uint32_t MasterlessSeconds = 1;
 // The least time between two questions for a container's new master, however many threads wait.
 constexpr uint32_t ElectionMillis = 100;
+// The same for a snapshot or a mirror. Updates fail meanwhile, so it is short.
+constexpr uint32_t CopyMillis = 1000;
 // How many times a request on a soft mount looks for a server. Then it fails.
 constexpr int SoftMountTries = 3;
 
@@ -136,84 +135,69 @@ int CidCache::FindServer(const char* function, uint32_t* locatedBy, bool isUpdat
 // cache, and don't need these variables.
 int CidCache::FindServerSlowly(const char* function, uint32_t wanted, bool isUpdate, int* err) {
   const uint32_t cid = LocatedBy(wanted);
-  bool fresh = false;
-  for (int fruitless = 0;;) {
+  for (int tries = 1;; ++tries) {
     ContainerLocation location;
-    const int failure = AllocateAndFillEntry(cid, isUpdate, &location, &fresh);
-    if (failure == ServerAsksToRetry) {
+    *err = Locate(cid, isUpdate, &location);
+    if (*err == ServerAsksToRetry) {
       location = {};
-    } else if (failure) {
+    } else if (*err) {
       GTRACE(Cidcache, ERROR, "%s failed, could not allocate entry for cid %llu, in cidcache",
              function, cid);
-      *err = failure;
       return 0;
     }
     if (const int row = GetServerIndex(location, isUpdate)) return row;
 
-    if (isUpdate && location.master != 0) {
+    if (!isUpdate) {
+      if (const int row = ReviveServer(location)) return row;
+    } else if (location.master) {
       RpcBinding* const master = servers_[location.master].BindingFor(cid);
-      if (const int failure = ReportNodeFailure(cid, master, location.master)) {
-        // ReportNodeFailure has tried everything itself.
-        *err = failure;
-        return 0;
-      }
+      // If this fails, ReportNodeFailure has tried everything itself.
+      if ((*err = ReportNodeFailure(cid, master, location.master))) return 0;
       // The master is alive after all. Don't look it up again: reads that it doesn't answer may
       // mark it as down each time, and this would go on for ever.
       if (IsServerAlive(location.master)) return location.master;
-    } else if (isUpdate && location.isMirror) {
-      // A mirror without a master. Its location stays in the cache while this asks again, for table
-      // requests go to a replica only as long as IsSnapOrMirror is true.
-      const bool isNews = Clock::Get().WallSeconds() < location.addedTime + MasterlessSeconds;
-      if (fresh || isNews) {
-        *err = ENOENT;
-        return 0;
-      }
-      if ((*err = AskForContainer(cid, isUpdate, &location))) return 0;
-      fresh = true;
-      continue;
-    } else if (isUpdate && rada_->HasRadas() && !IsSnapOrMirror(wanted)) {
-      // The location service is choosing a master. The location stays in the cache while this asks
-      // again, for reads go to a replica meanwhile.
-      if (IsTimeToAskAgain(cid)) {
-        const int answer = AskForContainer(cid, isUpdate, &location);
-        if (answer == 0) continue;
-        if (answer == ENOENT) cidTab_.Remove(cid);
-        if (answer != ServerAsksToRetry) {
-          *err = answer;
-          return 0;
-        }
-      }
-    } else if (!fresh && rada_->HasRadas()) {
-      // Removes the location even if it is pinned: the location service may know a better one.
-      cidTab_.Remove(cid);
-      fresh = true;
-      continue;
-    } else if (isUpdate) {
+    } else if (SnapMap::isSnapShot(wanted) || location.IsCopy()) {
       *err = ENOENT;
       return 0;
-    } else if (const int row = ReviveServer(location)) {
-      return row;
-    } else {
-      cidTab_.Remove(cid);
     }
-    if (Impatience::IsOn() || (++fruitless >= SoftMountTries && !isHardMount())) {
+    // No server is up, or the location service is choosing a master.
+    if (Impatience::IsOn() || (tries >= SoftMountTries && !isHardMount())) {
       *err = EAGAIN;
       return 0;
     }
-    fresh = false;
     GTRACE(Cidcache, INFO, "RandomMilliBackoff in function %s at %d min %llu max %llu", function,
            __LINE__, 100, 500);
     RadaRandomMilliBackoff(100, 500, TraceModule::Cidcache);
   }
 }
 
-// Whether to ask where the container's new master is. If not, another thread has just asked.
+// Takes the location from the cache. But if that has no server for a read or no master for an
+// update, asks the location service, which may know better by now. Answers like AskForContainer.
+int CidCache::Locate(uint32_t cid, bool isUpdate, ContainerLocation* location) {
+  if (!isUpdate && cidTab_.LookupFast(cid, location) && !GetServerIndex(*location, isUpdate)) {
+    cidTab_.Remove(cid);  // even if it is pinned
+  }
+  const int err = AllocateAndFillEntry(cid, isUpdate, location);
+  if (err || !isUpdate || location->master || !IsTimeToAskAgain(cid)) return err;
+  // The location stays in the cache while this asks again, for reads go to a replica meanwhile. A
+  // copy's stays in any case: table requests become reads only if it is known as a copy.
+  ContainerLocation latest;
+  const int failure = AskForContainer(cid, isUpdate, &latest);
+  if (failure == ServerAsksToRetry) return 0;
+  if (failure == ENOENT && !location->IsCopy()) cidTab_.Remove(cid);
+  *location = latest;
+  return failure;
+}
+
+// Whether to ask where the container's new master is. If not, a thread has just asked. For a mirror
+// that thread must have its answer, too: this call would fail, though the mirror may have got a
+// master long ago.
 bool CidCache::IsTimeToAskAgain(uint32_t cid) {
   const uint32_t now = Clock::Get().SteadyMillis();
   bool isTime = false;
   cidTab_.Change(cid, [&](ContainerLocation* location) {
-    isTime = now - location->askedMillis >= ElectionMillis;
-    if (isTime) location->askedMillis = now;
+    isTime = now - location->askedMillis >= (location->IsCopy() ? CopyMillis : ElectionMillis);
+    if (isTime && !location->isMirror) location->askedMillis = now;
     return true;
   });
   return isTime;
@@ -256,18 +240,14 @@ int CidCache::ReviveServer(const ContainerLocation& location) {
   return *first;
 }
 
-// Takes the location from the cache, or asks the location service for it. Answers 0 or an error
-// code. Sets `fresh` if this call has asked.
-int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location,
-                                   bool* fresh) {
+// Takes the location from the cache, or asks the location service for it. Answers like
+// AskForContainer.
+int CidCache::AllocateAndFillEntry(uint32_t cid, bool isUpdate, ContainerLocation* location) {
   if (cidTab_.LookupFast(cid, location)) return 0;
   GTRACE(Cidcache, DEBUG, ">allocate and fill for cid %llu, isUpd %lld", cid, isUpdate);
-  if (Impatience::IsOn()) {  // another thread may be waiting for the servers already
-    if (fresh) *fresh = true;
-    return AskForContainer(cid, isUpdate, location);
-  }
+  // Another thread may be waiting for the servers already.
+  if (Impatience::IsOn()) return AskForContainer(cid, isUpdate, location);
   if (cidTab_.LookupOrCreate(cid, location)) return 0;
-  if (fresh) *fresh = true;
 
   struct Guard {
     ~Guard() { table.Release(cid); }
@@ -319,7 +299,7 @@ int CidCache::AskForContainer(uint32_t cid, bool isUpdate, ContainerLocation* lo
     return ENOENT;
   }
   // Only updates need a master. Snapshots and mirrors have none.
-  const bool isServed = location->master || location->isSnap || location->isMirror;
+  const bool isServed = location->master || location->IsCopy();
   if (isUpdate || isServed) TellIfServed(cid, isServed);
   GTRACE(Cidcache, DEBUG, "ContainerLookup: RADA returned %llu servers for cid %llu",
          reply.containers(0).aservers_size(), cid);

@@ -715,25 +715,32 @@ TEST(CidCache, ReadsKeepAwayFromADeadServerThatIsStillTheMaster) {
   EXPECT_EQ(1, user.Read(cid));
 }
 
-TEST(CidCache, AMirrorWithoutMasterStaysKnownAsOne) {
-  Rig rig;
-  User user(&rig);
-  const int cid = rig.cluster_.AddContainer({0});
-  rig.ForgeInfo(cid, [](rada::ContainerInfo* info) {
-    info->set_mirrorcontainer(1);
-    info->clear_mserver();
-  });
-  for (const int lookups : {1, 2}) {
-    for (int i = 0; i < 2; ++i) {
-      EXPECT_EQ(-ENOENT, user.Update(cid));
-      EXPECT_TRUE(user.cache.IsSnapOrMirror(cid));
-      EXPECT_EQ(0, user.Read(cid));
+TEST(CidCache, ACopyWithoutMasterStaysKnownAsOne) {
+  for (const bool isSnap : {false, true}) {
+    SCOPED_TRACE(isSnap);
+    Rig rig;
+    User user(&rig);
+    const int cid = rig.cluster_.AddContainer({0});
+    rig.ForgeInfo(cid, [isSnap](rada::ContainerInfo* info) {
+      isSnap ? info->set_snapshotid(1) : info->set_mirrorcontainer(1);
+      info->clear_mserver();
+    });
+    for (const int lookups : {1, 2}) {
+      for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(-ENOENT, user.Update(cid));
+        EXPECT_TRUE(user.cache.IsSnapOrMirror(cid));
+        EXPECT_EQ(0, user.Read(cid));
+      }
+      EXPECT_EQ(lookups, rig.Lookups());
+      Pass(1);
     }
-    EXPECT_EQ(lookups, rig.Lookups());
-    Pass(1);
+    rig.cluster_.rada().Heal();
+    // A mirror may have a master by now. So no update relies on what was known before.
+    rig.Inject(rada::ContainerLookupProc, {.times = 2, .status = EACCES});
+    for (int i = 0; i < 2 && !isSnap; ++i) EXPECT_EQ(-EACCES, user.Update(cid));
+    rig.cluster_.rada().Heal();
+    EXPECT_EQ(0, user.Update(cid));
   }
-  rig.cluster_.rada().Heal();
-  EXPECT_EQ(0, user.Update(cid));
 }
 
 // The location service has answered the report, but doesn't know yet which server takes over. So

@@ -41,6 +41,8 @@ struct ContainerLocation {
   bool Expired(uint32_t now = Clock::Get().WallSeconds()) const {
     return !noDelete && HasExpired(addedTime, now);
   }
+  // Whether it belongs to a snapshot or a mirror. Then there may be no master.
+  bool IsCopy() const { return isSnap || isMirror; }
   bool SticksToMaster() const;
   // Whether the server at this index of `server` said a short time ago that it doesn't have the
   // container.

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/location/impatience.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
+#include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -24,16 +25,37 @@ class RootAttrs {
  public:
   PlainFileAttr Of(const Fid& root) {
     std::lock_guard<std::mutex> hold(mtx_);
-    return known_[root.cid()];
+    return known_[root.cid()].attrs;
   }
   void Note(const Fid& root, const PlainFileAttr& attrs) {
     std::lock_guard<std::mutex> hold(mtx_);
-    known_[root.cid()] = attrs;
+    known_[root.cid()] = {attrs};
+  }
+  // Call this after each look, whatever it has brought.
+  void NoteLook(const Fid& root, bool wasLate) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    known_[root.cid()].lateMillis = wasLate ? Clock::Get().SteadyMillis() : 0;
+  }
+  // Whether to ask the servers. While they are late, one look in ten seconds does so. If all looks
+  // did, they would queue up.
+  bool IsTimeToAsk(const Fid& root) {
+    const uint64_t now = Clock::Get().SteadyMillis();
+    std::lock_guard<std::mutex> hold(mtx_);
+    Known& known = known_[root.cid()];
+    if (!known.attrs.valid || known.lateMillis == 0) return true;
+    if (now < known.lateMillis + 10'000) return false;
+    known.lateMillis = now;
+    return true;
   }
 
  private:
+  struct Known {
+    PlainFileAttr attrs;
+    uint64_t lateMillis = 0;  // when the servers were last late; 0: they weren't since
+  };
+
   std::mutex mtx_;
-  std::map<uint32_t, PlainFileAttr> known_;  // guarded by mtx_
+  std::map<uint32_t, Known> known_;  // guarded by mtx_
 };
 
 RootAttrs* NewRootAttrs() {
@@ -219,9 +241,15 @@ void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
 
 int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
   RootAttrs& attrs = *client->rootAttrs_;
-  const Impatience hurry(/*needsAnswer=*/!attrs.Of(root).valid);
   FidMsg node = root.ToMsg();
-  const int err = client->GetAttr(&node, fattr);
+  int err = client->GetAttrFromCache(&node, fattr) == 0 ? 0 : EAGAIN;
+  if (err && attrs.IsTimeToAsk(root)) {
+    const Impatience hurry(/*needsAnswer=*/!attrs.Of(root).valid);
+    const uint64_t asked = Clock::Get().SteadyMillis();
+    err = client->GetAttr(&node, fattr);
+    const bool tookLong = Clock::Get().SteadyMillis() - asked >= Impatience::MaxMillis(0);
+    attrs.NoteLook(root, err == EAGAIN && tookLong);
+  }
   if (err == 0) attrs.Note(root, *fattr);
   if (err != EAGAIN) return err;
   const PlainFileAttr known = attrs.Of(root);  // another thread may have learnt them meanwhile
