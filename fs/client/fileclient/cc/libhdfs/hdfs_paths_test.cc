@@ -1,10 +1,13 @@
 // The C functions that take a path: bad arguments, renames, removals, access rights, and what they
 // tell of a file.
 
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <pwd.h>
 #include <unistd.h>
 
 #include <climits>
+#include <cstring>
 #include <functional>
 #include <optional>
 
@@ -15,6 +18,25 @@
 #include "fs/client/fileclient/cc/paths/pathnames.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/user_database.h"
+
+static constexpr uid_t Ann = 4243;
+static int looksForAnn = 0;
+static bool findsAnn = false;
+
+// Is called in place of the system's function.
+#pragma GCC visibility push(default)
+extern "C" int getpwuid_r(uid_t uid, passwd* entry, char* texts, size_t size, passwd** found) {
+  if (uid != Ann) {
+    const auto real = reinterpret_cast<decltype(&getpwuid_r)>(dlsym(RTLD_NEXT, __func__));
+    return real(uid, entry, texts, size, found);
+  }
+  ++looksForAnn;
+  *entry = {};
+  entry->pw_name = strcpy(texts, "ann");
+  *found = findsAnn ? entry : nullptr;
+  return 0;
+}
+#pragma GCC visibility pop
 
 namespace vorl::fs {
 namespace {
@@ -342,6 +364,20 @@ TEST_F(Paths, AnOpenToWriteMakesTheFileThatIsRenamedMeanwhile) {
   }
   files_.MakeSymlink(Path("log"), Path("nothing"));
   EXPECT_EQ(Code(hdfsOpenFile(fs_, "log", O_WRONLY, 0, 0, 0)), ENOENT);
+}
+
+TEST_F(Paths, TheHostIsRarelyAskedForAnOwnersName) {
+  files_.MakeFile(Path("f"), "", {.uid = Ann});
+  const auto owner = [&] {
+    hdfsFileInfo* const info = hdfsGetPathInfo(fs_, "f");
+    const std::string name = info ? info->mOwner : "";
+    hdfsFreeFileInfo(info, 1);
+    return name;
+  };
+  EXPECT_EQ(owner(), "4243");
+  findsAnn = true;
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(owner(), "ann");
+  EXPECT_EQ(looksForAnn, 2) << "the host finds no name at first";
 }
 
 TEST_F(Paths, RecordsAndHosts) {

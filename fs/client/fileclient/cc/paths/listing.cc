@@ -10,6 +10,7 @@
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
 #include "fs/client/fileclient/cc/paths/path_call.h"
+#include "fs/client/fileclient/cc/tableops/id_names.h"
 #include "fs/common/errors.h"
 #include "fs/common/host/user_database.h"
 #include "fs/common/trace/trace.h"
@@ -20,6 +21,31 @@ namespace {
 constexpr auto ThisFile = TraceFile::PathsListing;
 
 constexpr uint64_t BlockSizeOfUnchunked = 1 << 30;
+
+// IdNames keeps no empty names. So a number without a name is looked up each time: the host may
+// only have failed to find the name, and hdfsChown() takes no digits.
+std::string NameOrDigits(IdNames* names, uint32_t id) {
+  const IdName name = names->Get(id);
+  return name->empty() ? std::to_string(id) : *name;
+}
+
+std::string OwnerOf(uint32_t uid) {
+  static IdNames& names = *new IdNames(IdNames::Users, [](uint32_t id) {
+    HostUser user;
+    FindUser(id, &user);
+    return user.name;
+  });
+  return NameOrDigits(&names, uid);
+}
+
+std::string GroupOf(uint32_t gid) {
+  static IdNames& names = *new IdNames(IdNames::Groups, [](uint32_t id) {
+    HostGroup group;
+    FindGroup(id, &group);
+    return group.name;
+  });
+  return NameOrDigits(&names, gid);
+}
 
 // An array of records while it is being filled.
 class Records {
@@ -41,8 +67,8 @@ class Records {
     record.mBlockSize = fattr.chunkSize ? fattr.chunkSize : BlockSizeOfUnchunked;
     record.mPermissions = fattr.mode;
     record.mLastAccess = fattr.atime / 1000;
-    record.mOwner = NewText(NameOf(fattr.uid, &users_, GetUserName));
-    record.mGroup = NewText(NameOf(fattr.gid, &groups_, GetGroupName));
+    record.mOwner = NewText(NameOf(fattr.uid, &users_, OwnerOf));
+    record.mGroup = NewText(NameOf(fattr.gid, &groups_, GroupOf));
     record.mName = static_cast<char*>(malloc(prefix_.size() + path.size() + 1));
     if (!record.mName) throw std::bad_alloc();
     char* const behindPrefix = stpcpy(record.mName, prefix_.c_str());
