@@ -290,8 +290,9 @@ TEST(WriteQueue, WorkersAreFitForJava) {
   calls.DetachCurrentThread = [](JavaVM*) { return detached.count_down(), JNI_OK; };
   RecordJavaVm(&env);
 
-  const auto check = [](JNIEnv* given, void*, int) {
-    EXPECT_EQ(given, &env);
+  const auto check = [](JNIEnv*, void*, int) {
+    EXPECT_EQ(attached, 0);  // Java's exit would wait for this thread
+    EXPECT_EQ(GetJniEnv(), &env);
     pthread_attr_t attributes;
     size_t stack = 0;
     pthread_getattr_np(pthread_self(), &attributes);
@@ -302,9 +303,8 @@ TEST(WriteQueue, WorkersAreFitForJava) {
   {
     WriteQueue pool;
     pool.Init(1, true);
-    for (int i = 0; i < 2; i++) pool.ScheduleAsyncRequest(check, nullptr, Lane)->Free(nullptr);
+    pool.ScheduleAsyncRequest(check, nullptr, Lane)->Free(nullptr);
   }
-  EXPECT_EQ(attached, 1);
   detached.wait();
 }
 

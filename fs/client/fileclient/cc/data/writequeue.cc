@@ -45,10 +45,7 @@ ServerName ServerOfCid::operator()() const {
 }
 
 int AsyncReqBuffer::FlushWrite(JNIEnv** env) {
-  const int err = CodeOf([&] {
-    if (!*env) *env = GetJniEnv();
-    return reqFn_(*env, reqArg_, 0), 0;
-  });
+  const int err = CodeOf([&] { return reqFn_(*env, reqArg_, 0), 0; });
   std::lock_guard lock(mtx_);
   done_ = true;
   cv_.notify_all();

@@ -37,7 +37,7 @@ struct ServerOfCid {
 };
 
 // A function that runs on the pool. The pool and the requester each Free it once,
-// in either order.
+// in either order. For Java, the function calls GetJniEnv(): its `env` may be null.
 class AsyncReqBuffer final : public WriteBuffer {
  public:
   using Function = void (*)(JNIEnv* env, void* arg, int status);
