@@ -160,16 +160,18 @@ bool VoduZOConnectionHandle::CheckPaths(PutFlusher::Steps* steps) {
 }
 
 // Opens the new table before it drops the old one. If the path is renamed again, it may lead
-// nowhere for a moment, and an operation that had to open the table then would fail.
+// nowhere for a moment, and an operation that had to open the table then would fail. A table whose
+// time runs out is opened anew here, too: an operation would have to wait if a server hangs then.
 bool VoduZOConnectionHandle::CheckPath(const PathCheck& check) {
   const ConnectionUser user(*this);
   FidMsg now;
   ClientFileAttr attr;
-  if (user.error() || LookUpAnew(clusterClient, check.path, &now, &attr) || !attr.IsTable() ||
-      Fid(now) == check.table) {
+  if (user.error() || LookUpAnew(clusterClient, check.path, &now, &attr) || !attr.IsTable()) {
     return false;
   }
-  GTRACE(LibHdfsApi, INFO, "Another table is at %s now, opening that", check.path);
+  const bool isReplaced = Fid(now) != check.table;
+  if (!isReplaced && !check.isDue) return false;
+  if (isReplaced) GTRACE(LibHdfsApi, INFO, "Another table is at %s now, opening that", check.path);
   int err;
   Inode* const inode = apiCommonOpenTable(clusterClient, check.path.c_str(), nullptr, &err);
   // If the user may not open the new table, the old one is dropped all the same: from now on the

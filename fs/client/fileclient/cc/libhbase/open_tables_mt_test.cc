@@ -121,7 +121,8 @@ class RenamedTables : public TableCalls {
     EndDelays();
   }
   static constexpr uint64_t LookMillis = 10'000;
-  // Lets time pass until the connection begins to check where its table's path leads.
+  // Lets time pass until the connection checks where its table's path leads. The check may have
+  // begun before.
   void PassTime() {
     const int lookups = Lookups();
     for (int i = 0; i < 100 && Lookups() == lookups; ++i) {
@@ -191,17 +192,27 @@ TEST_F(RenamedTables, WhoIsOpeningTheOldOneKeepsItForHimself) {
 TEST_F(RenamedTables, ATableThatTakesThePathOverIsNoticedInTime) {
   EXPECT_EQ(Get("r"), "r f:q=old");
   Replace();
-  PassTime();
-  EXPECT_TRUE(Eventually([&] { return Get("r") == "r f:q=new"; }));
+  EXPECT_TRUE(Eventually([&] { return PassTime(), Get("r") == "r f:q=new"; }));
   EXPECT_EQ(Apply(NewPut("s", "1")), "");
   EXPECT_EQ(tables_.GetCell(fid_, "s", "f", "q"), "1");
+}
+
+TEST_F(RenamedTables, NobodyWaitsForATableThatIsOpenedAnew) {
+  Get("r");
+  const int calls = Calls(ColumnFamilyScanProc);
+  World::Get().clock.Advance(2'800'000);
+  Get("r");
+  EXPECT_TRUE(Eventually([&] { return PassTime(), Calls(ColumnFamilyScanProc) > calls; }));
+  PassTime();  // the next check begins after the one that has opened the table
+  World::Get().clock.Advance(1'000'000);
+  Inject(ColumnFamilyScanProc, {.status = EACCES});
+  EXPECT_EQ(Get("r"), "r f:q=old");
 }
 
 TEST_F(RenamedTables, TheNewTableIsOpenBeforeTheOldOneGoes) {
   EXPECT_EQ(Get("r"), "r f:q=old");
   Replace();
-  PassTime();
-  EXPECT_TRUE(Eventually([&] { return OpenCount(fid_) == 1; }));
+  EXPECT_TRUE(Eventually([&] { return PassTime(), OpenCount(fid_) == 1; }));
   Rename();
   EXPECT_TRUE(Eventually([&] { return Get("r") == "r f:q=new"; })) << "nothing is at its path";
 }
@@ -277,8 +288,8 @@ TEST_F(RenamedTables, AHungServerHoldsUpNoLooksAtOtherPaths) {
   standin::Node& far = cluster_.server(Far);
   far.Inject(FileServerProgramId, PathWalkPlusProc, {.times = 1000, .delayMillis = Fault::Long});
   const int looks = far.Calls(FileServerProgramId, PathWalkPlusProc);
-  PassTime();
-  ASSERT_TRUE(Eventually([&] { return far.Calls(FileServerProgramId, PathWalkPlusProc) > looks; }));
+  ASSERT_TRUE(Eventually(
+      [&] { return PassTime(), far.Calls(FileServerProgramId, PathWalkPlusProc) > looks; }));
   Replace();
   std::string row;
   for (int i = 0; i < 100 && row != "r f:q=new"; ++i) {

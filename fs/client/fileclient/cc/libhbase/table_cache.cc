@@ -21,10 +21,12 @@ CachedTable VoduZOTableCache::Find(std::string_view path) {
   const auto found = lookupMap.find(path);
   if (found == lookupMap.end()) return {};
   VoduZOTableInode* const entry = found->second;
-  if (entry->expireTime < Now()) {
+  const int64_t left = entry->expireTime - Now();
+  if (left < 0) {
     expireInode(entry);
     return {};
   }
+  entry->isDue = left < int64_t{250} * getTableOpenThresholdSec();  // a quarter of its time
   if (entry->refCount++ == 0) {
     GTRACE(LibHdfsApi, DEBUG, "getVorlTableInode: Moving from unrefedList to refed List");
     refList.splice(refList.begin(), unrefList, entry->place);
@@ -81,7 +83,9 @@ std::vector<PathCheck> VoduZOTableCache::PathChecks() const {
   std::vector<PathCheck> checks;
   const int64_t now = Now();
   for (const auto& [path, entry] : lookupMap) {
-    if (entry->expireTime >= now) checks.push_back({entry->name, entry->inode->primaryFid()});
+    if (entry->expireTime >= now) {
+      checks.push_back({entry->name, entry->inode->primaryFid(), entry->isDue});
+    }
   }
   return checks;
 }

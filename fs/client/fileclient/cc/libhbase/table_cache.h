@@ -17,10 +17,11 @@ namespace vorl::fs {
 class Inode;
 class VoduZOConnectionHandle;
 
-// For a check whether `path` still leads to `table`.
+// For a check whether `path` still leads to `table`. If `isDue`, the table is opened anew then.
 struct PathCheck {
   const std::string path;
   const Fid table;
+  const bool isDue = false;
 };
 
 // One open table of a connection. Owned by the connection's cache, until the cache hands it out to
@@ -44,6 +45,7 @@ struct VoduZOTableInode {
 
   // Guarded by connMutex.
   bool isExpired = false;
+  bool isDue = false;  // was used when its time was nearly over, so it is to be opened anew
   List::iterator place;
 };
 
