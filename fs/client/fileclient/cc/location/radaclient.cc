@@ -86,11 +86,9 @@ int RadaClient::Call(const RadaPolicy& policy, const google::protobuf::MessageLi
       if (answer == ServerAsksToRetry && !progress.toMaster) radas_.MoveOn(rada, false);
       return err ? err : answer;
     }
-    if (err && hardMount_ && outage_->BeginsWithSilence(rada, numRadas, askedMillis)) {
-      GTRACE(Cidcache, ERROR,
-             "Cluster %s is away: no server of its location service answers. Calls wait until it "
-             "is back",
-             clusterName_);
+    if (err && outage_->BeginsWithSilence(rada, numRadas, askedMillis)) {
+      GTRACE(Cidcache, ERROR, "Cluster %s is away: no server of its location service answers%s",
+             clusterName_, hardMount_ ? ". Calls wait until it is back" : "");
       PrintLog();
     }
     if (err == 0) progress.answered = rada;

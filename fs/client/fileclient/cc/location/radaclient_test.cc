@@ -280,7 +280,7 @@ TEST_F(RadaClientTest, TellsOnceThatCallsWait) {
       {"it is away for a second", true, {{Silent, 0}}, ""},
       {"one server answers", true, {{Silent}, {0}}, ""},
       {"one server answers, the other hangs for seconds", true, {{Silent}, {0}}, "", 3000},
-      {"nobody waits", false, {{Silent}, {Silent}}, ""},
+      {"on a soft mount", false, {Script(8, Silent), {Silent}}, "harbour is away, "},
   };
   for (auto c : kCases) {
     SCOPED_TRACE(c.what);
