@@ -53,7 +53,8 @@ you press Ctrl-C. Its root directory is yours, and holds only /vorl.
   --root DIR       writes the clusters file and tickets there, and leaves them; not
                    where the clusters file names other hosts than 127.0.0.1
   --driven         for a program that types: answers go to standard output, each
-                   with a last line "ok" or "failed: WHY"; ends with its input
+                   with a last line "ok" or "failed: WHY"; ends with its input;
+                   give it a --root, too
 
 A program finds the cluster by VORL_HOME, and your ticket by
 VORL_TICKETFILE_LOCATION. Set them as vorl-standin tells you, or in a script:
