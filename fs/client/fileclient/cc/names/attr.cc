@@ -31,13 +31,13 @@ class RootAttrs {
     std::lock_guard<std::mutex> hold(mtx_);
     known_[root.cid()] = {attrs};
   }
-  // Call this after each look, whatever it has brought.
+  // Call this after the servers were asked, whatever they have answered.
   void NoteLook(const Fid& root, bool wasLate) {
     std::lock_guard<std::mutex> hold(mtx_);
     known_[root.cid()].lateMillis = wasLate ? Clock::Get().SteadyMillis() : 0;
   }
-  // Whether to ask the servers. While they are late, one look in ten seconds does so. If all looks
-  // did, they would queue up.
+  // Whether to ask the servers. While they are late, only one look in ten seconds does so, or the
+  // looks would queue up.
   bool IsTimeToAsk(const Fid& root) {
     const uint64_t now = Clock::Get().SteadyMillis();
     std::lock_guard<std::mutex> hold(mtx_);
@@ -247,6 +247,7 @@ int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
     const Impatience hurry(/*needsAnswer=*/!attrs.Of(root).valid);
     const uint64_t asked = Clock::Get().SteadyMillis();
     err = client->GetAttr(&node, fattr);
+    // A look also fails if the servers are down. But that costs no time, so the next may try again.
     const bool tookLong = Clock::Get().SteadyMillis() - asked >= Impatience::MaxMillis(0);
     attrs.NoteLook(root, err == EAGAIN && tookLong);
   }
