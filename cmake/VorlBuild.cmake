@@ -8,7 +8,11 @@
 #   name_fuzz.cc       a libFuzzer target (preset "asan")
 #   NameTest.java      a test of native methods (Java.cmake)
 
-set(VORL_WARNINGS -Wall -Wextra -Werror)
+# Warnings stop only builds with tests: a user's compiler may be newer than all that were tried.
+if(VORL_UNIT_TESTS)
+  set(VORL_WERROR -Werror)
+endif()
+set(VORL_WARNINGS -Wall -Wextra ${VORL_WERROR})
 if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
   # gcc calls less by this name.
   list(APPEND VORL_WARNINGS -Wno-overloaded-virtual)

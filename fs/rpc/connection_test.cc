@@ -1,7 +1,6 @@
 #include "fs/rpc/connection.h"
 
 #include <gtest/gtest.h>
-#include <linux/filter.h>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -368,11 +367,9 @@ TEST(Connection, EndsAtATimeoutIfAllItsPacketsAreLost) {
     Turn();
     EXPECT_EQ(first.code, 0);
 
-    sock_filter none = {.code = BPF_RET, .jt = 0, .jf = 0, .k = 0};
-    const sock_fprog filter = {.len = 1, .filter = &none};
+    const int ttl = c.losesPackets ? 255 : 0;  // packets with a lower one get lost
     for (const int sock : {used, other}) {
-      if (!c.losesPackets) break;
-      ASSERT_EQ(setsockopt(sock, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter), 0);
+      ASSERT_EQ(setsockopt(sock, IPPROTO_IP, IP_MINTTL, &ttl, sizeof ttl), 0);
     }
     peer.binding->NewCall(&lost);
     Turn();

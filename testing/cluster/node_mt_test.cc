@@ -56,7 +56,7 @@ const std::string kBadTicket =
 std::string Nth(int n, std::string frame) {
   constexpr int HdrXor = 9, Sequence = 24;
   frame[HdrXor] ^= frame[Sequence] ^ n;
-  frame[Sequence] = n;
+  frame.at(Sequence) = n;
   return frame;
 }
 

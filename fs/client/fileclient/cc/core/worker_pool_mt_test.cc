@@ -862,7 +862,7 @@ TEST_F(WorkerPoolTest, WhoComesBackToHisBerthAndHangsIsReplaced) {
 TEST_F(WorkerPoolTest, ToNameAFullQueueAnewTakesNoLongerWhileOthersArrive) {
   constexpr int Items = 50'000;
   std::atomic<int> calls = 0;
-  std::atomic<clock_t> last = 0, next = 0;
+  std::atomic<clock_t> last = -1, next = -1;
   const auto cpuMillis = [] {
     timespec used;
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
@@ -886,7 +886,7 @@ TEST_F(WorkerPoolTest, ToNameAFullQueueAnewTakesNoLongerWhileOthersArrive) {
   for (int i = 0; i < Items; i++) pool.Enq(new Item(name, [] {}), 0);
   Until([&] {
     clock.Advance(calls < Items ? 0 : 5000);
-    return next > 0;
+    return next >= 0;
   });
   EXPECT_LT(next - last, 500);
   go.count_down();

@@ -88,7 +88,7 @@ void VoduZOMutationHandle::doWork() {
   // If no second run is possible, PrepareRetry() gives the first run's status again: that run's
   // outcome stands, with its result.
   if (isRetry_ && status != flushErr) vorlMut->result.reset();
-  if (status == 0) status = std::abs(CodeOf([&] { return Run(&buffered); }));
+  if (status == 0) status = std::abs(CodeOf([&] { return RunOnce(&buffered); }));
   // A flush that waits for this row may have emptied the buffers before the row's second run.
   if (retryCount > 0 || (isRetry_ && buffered)) vdbClient->vdbConn->flushInodes();
   if (!isRetry_) {
@@ -102,7 +102,7 @@ void VoduZOMutationHandle::doWork() {
 }
 
 // If `*buffered` is set, the answer doesn't count: PutOrDeleteCallBack() will get the row's status.
-int VoduZOMutationHandle::Run(bool* buffered) {
+int VoduZOMutationHandle::RunOnce(bool* buffered) {
   const ConnectionUser user(*vdbClient->vdbConn);
   if (user.error()) return user.error();
   Inode* const inode = vdbInode->inode;

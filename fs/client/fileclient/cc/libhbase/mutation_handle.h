@@ -47,7 +47,7 @@ class VoduZOMutationHandle final : public RowOpHandle, public QueuedRow {
   void ResetForSend() override;
   bool CanBeEncoded() override;
   void ResetForRun();
-  int Run(bool* buffered);
+  int RunOnce(bool* buffered);
   void setMutationState(uint32_t reached);
 
   std::atomic<uint32_t> mutState{INIT_STATE};
