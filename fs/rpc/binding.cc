@@ -70,9 +70,24 @@ void RpcBinding::NewCall(RpcWorkArea* wa) {
   waiting_.PushBack(wa);
   if (connectState_ == Connected) {
     SendWaiting();
-  } else if (connectState_ == Disconnect) {
+  } else if (connectState_ == Disconnect || ShouldRedial()) {
     ConnectToPeer();
   }
+}
+
+// Whether it is time to connect with new sockets, for the present ones have waited too long. While
+// no answer comes, the system pauses longer before each further try, up to a minute. New sockets
+// begin with short pauses.
+bool RpcBinding::ShouldRedial() {
+  const auto waitsInVain = [](const std::unique_ptr<Connection>& conn) {
+    return conn->connectState() == Connecting && conn->isCutOff();
+  };
+  if (connectState_ != Connecting || doNotTimeout_) return false;
+  if (std::none_of(peer_, peer_ + numIps_, waitsInVain)) return false;
+  // A call without a time-out ends only when the system gives up the present sockets.
+  RpcWorkArea* wa = waiting_.Front();
+  while (wa && !wa->doNotTimeout_) wa = waiting_.Next(wa);
+  return !wa;
 }
 
 // Numbers a new call and starts its time-out.
@@ -97,7 +112,8 @@ void RpcBinding::ConnectToPeer() {
     if (peer_[i]->connectState() == BlackList) continue;
     const int failure = peer_[i]->ConnectTo();
     RPC_TRACE(2, "Connect to peer %x %d, err %d\n", peer_[i]->ip_, port_, failure);
-    failure ? err = failure : started = true;
+    if (failure) err = failure;
+    started |= peer_[i]->connectState() == Connecting;
   }
   if (!started) CloseBinding(err);
 }

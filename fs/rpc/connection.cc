@@ -40,8 +40,10 @@ int RpcBinding::Connection::ConnectTo() {
     close(sock);
     return err;
   }
-  incoming_ = RpcServer::Get()->AddSocket(sock, this);
-  if (!incoming_) return errno;
+  Incoming* const incoming = RpcServer::Get()->AddSocket(sock, this);
+  if (!incoming) return errno;
+  if (incoming_) RpcServer::Get()->CloseSocket(incoming_);
+  incoming_ = incoming;
   connectState_ = Connecting;
   if (RpcServer::Get()->doVmSplice()) pipe_.emplace();
   return 0;
@@ -255,8 +257,8 @@ bool RpcBinding::Connection::isCutOff() const {
   tcp_info line = {};
   socklen_t size = sizeof line;
   getsockopt(incoming_->sock(), IPPROTO_TCP, TCP_INFO, &line, &size);
-  // On a slow line, a few repetitions in a row are normal.
-  if (line.tcpi_retransmits < 4) return false;
+  // On a slow line, the first pause may already be long.
+  if (line.tcpi_retransmits < 2) return false;
   // The system doubles its pause each time, up to 2 minutes. So twice the pause is more than the
   // time for which the bytes have waited.
   constexpr uint64_t MostMillis = 200'000;

@@ -27,7 +27,8 @@ class RpcBinding::Connection : public ListLink<InWellKnownTable>,  // under wkBi
 
   ConnectState connectState() const { return connectState_; }
 
-  // 0, or why the socket could not even start to connect.
+  // Begins to connect. If a socket is connecting already, the new one takes its place. Answers 0,
+  // or why the new socket could not even start to connect.
   int ConnectTo();
 
   // Makes this the connection of a socket that the peer has opened to this process.

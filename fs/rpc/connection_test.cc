@@ -69,21 +69,32 @@ struct TestCall : RpcWorkArea {
   int code = -1;
 };
 
+// Answers a listening socket. If `*port` is 0, it receives a free one.
+int ListenAt(uint32_t ip, uint16_t* port) {
+  const int sock = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in me = {};
+  me.sin_family = AF_INET;
+  me.sin_addr.s_addr = htonl(ip);
+  me.sin_port = htons(*port);
+  socklen_t size = sizeof me;
+  auto* address = reinterpret_cast<sockaddr*>(&me);
+  EXPECT_EQ(bind(sock, address, size), 0);
+  EXPECT_EQ(listen(sock, 10), 0);
+  getsockname(sock, address, &size);
+  *port = ntohs(me.sin_port);
+  return sock;
+}
+
 // A server at two addresses.
 class Peer {
  public:
-  Peer() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {
-    sockaddr_in me = {};
-    me.sin_family = AF_INET;
-    socklen_t size = sizeof me;
-    auto* address = reinterpret_cast<sockaddr*>(&me);
-    EXPECT_EQ(bind(listener_, address, size), 0);
-    EXPECT_EQ(listen(listener_, 10), 0);
-    getsockname(listener_, address, &size);
+  explicit Peer(uint32_t listensAt = INADDR_ANY) : listener_(ListenAt(listensAt, &port)) {
     const uint32_t ips[] = {Localhost, Localhost + 1};
-    binding = RpcBinding::GetBindingTo(2, ips, ntohs(me.sin_port));
+    binding = RpcBinding::GetBindingTo(2, ips, port);
   }
   ~Peer() { close(listener_); }
+
+  int listener() const { return listener_; }
 
   // The socket on which the call arrives, and the other one.
   void Accept(const RpcWorkArea& call, int* used, int* other) {
@@ -96,6 +107,7 @@ class Peer {
     }
   }
 
+  uint16_t port = 0;
   RpcBinding* binding;
 
  private:
@@ -340,6 +352,47 @@ TEST(Connection, OnlyTheOneThatIsInMidFrameClosesAtATimeout) {
   close(other);
 }
 
+void LosePackets(int sock, bool all) {
+  const int ttl = all ? 255 : 0;  // packets with a lower one get lost
+  ASSERT_EQ(setsockopt(sock, IPPROTO_IP, IP_MINTTL, &ttl, sizeof ttl), 0);
+}
+
+TEST(Connection, IsDialledAnewByTheNextCall) {
+  constexpr uint16_t NoTimeout = 0x8000;
+  const struct {
+    const char* what;
+    bool refuses;
+    uint16_t flag;
+    int dials;
+  } kCases[] = {
+      {"both addresses are lost for a while", false, 0, 1},
+      {"one refuses at first, and the other one is lost for good", true, 0, 1},
+      {"a call waits until the system gives up", false, NoTimeout, 0},
+  };
+  Server();
+  RpcBinding::timeoutSeconds_ = 2;
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.what);
+    Peer peer(c.refuses ? Localhost + 1 : INADDR_ANY);
+    LosePackets(peer.listener(), true);
+    std::string little = "little";
+    TestCall first(1 | c.flag, &little), next(2, &little);
+    peer.binding->NewCall(&first);
+    Turn();
+    usleep(3'200'000);
+    const int back = c.refuses ? ListenAt(Localhost, &peer.port) : dup(peer.listener());
+    LosePackets(back, false);
+    peer.binding->NewCall(&next);
+    pollfd dialled = {back, POLLIN, 0};
+    EXPECT_EQ(poll(&dialled, 1, /*milliseconds=*/300), c.dials);
+    Turn();
+    EXPECT_EQ(first.state_ == RpcWorkArea::State::WaitingForReply, c.dials > 0);
+    peer.binding->CloseAllConnections(ECONNRESET);
+    close(back);
+  }
+  RpcBinding::timeoutSeconds_ = RpcBinding::MaxTimeout;
+}
+
 // The system itself would go on sending for a quarter of an hour.
 TEST(Connection, EndsAtATimeoutIfAllItsPacketsAreLost) {
   Server();
@@ -367,10 +420,7 @@ TEST(Connection, EndsAtATimeoutIfAllItsPacketsAreLost) {
     Turn();
     EXPECT_EQ(first.code, 0);
 
-    const int ttl = c.losesPackets ? 255 : 0;  // packets with a lower one get lost
-    for (const int sock : {used, other}) {
-      ASSERT_EQ(setsockopt(sock, IPPROTO_IP, IP_MINTTL, &ttl, sizeof ttl), 0);
-    }
+    for (const int sock : {used, other}) LosePackets(sock, c.losesPackets);
     peer.binding->NewCall(&lost);
     Turn();
     sleep(4);

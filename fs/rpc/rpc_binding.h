@@ -181,6 +181,7 @@ class RpcBinding : public ListLink<OldLogins>, public ListLink<RestingBindings> 
   bool hasOldLogin() const { return ListLink<OldLogins>::linked(); }
   void EndLogin();
   void LocalRequest(RpcWorkArea* wa);
+  bool ShouldRedial();
   void ConnectToPeer();
   bool MustAuthenticate() const { return secure_ && !anon_ && connectState_ != Connected; }
   void BeginEpoch();

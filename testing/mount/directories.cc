@@ -53,17 +53,15 @@ struct Directory : Handle {
       if (next->empty() ? hasEnded : isFresh) return 0;
       for (auto e = reply.begin(); e <= last; ++e) told->names.emplace(e->filename);
       reply = {*last};
-      // While programs here change files, most of a long reply would go unused. So begin with what
-      // the kernel takes now, unless the server is so far away that short replies take as long.
-      // Each entry takes 160 bytes or more.
-      const bool isFar = quickest > std::chrono::milliseconds(10);
-      const int first = isFar ? EntriesOfReply : size / 160;
-      most = std::clamp(isFresh ? 4 * most : first, 1, EntriesOfReply);
+      // While programs here change files, most of a long reply goes unused. So ask for a quarter
+      // less after each change, down to what the kernel takes now. Each entry takes 160 bytes or
+      // more.
+      const int least = size / 160;
+      most = std::min(isFresh ? 4 * most : std::max(most - most / 4, least), EntriesOfReply);
     }
     const size_t known = reply.size();  // 1 if there is a `last`, for the program may ask once more
     hasEnded = false;
     changes = Changes();
-    fetched = Clock::now();
     const auto room = std::make_unique_for_overwrite<ReadDirEntry[]>(EntriesOfReply);
     while (reply.size() == known && !hasEnded) {  // without any entry, this would be the end
       int count = most, code;
@@ -76,7 +74,7 @@ struct Directory : Handle {
       hasEnded = count < most;
       if (reply.size() == known) most = EntriesOfReply;  // others may replace files all the time
     }
-    quickest = std::min(quickest, Clock::now() - fetched);
+    fetched = Clock::now();
     *next = std::span(reply).subspan(known);
     return 0;
   }
@@ -89,8 +87,7 @@ struct Directory : Handle {
   // git fails if a branch comes twice.
   std::optional<Names> told;
   Clock::time_point fetched;
-  Clock::duration quickest = Clock::duration::max();  // the least time that a reply has taken
-  uint64_t changes = 0;                               // Changes() before the server was asked
+  uint64_t changes = 0;  // Changes() before the server was asked
 };
 
 std::mutex openMtx;

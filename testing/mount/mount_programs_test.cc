@@ -508,6 +508,19 @@ TEST_F(Programs, ALargeDirectoryIsListedToItsEnd) {
   EXPECT_EQ(Run("is $(ls dir | sort -u | wc -l) 2500"), 0);
 }
 
+TEST_F(Programs, ALateListingIsAskedForOnce) {
+  for (int i = 0; i < 98; ++i) files_.MakeFile("/dir/" + std::to_string(i));
+  const int dir = Open("/dir", O_RDONLY);
+  for (int i = 0; i < Servers; ++i) {
+    cluster_.server(i).Inject(FileServerProgramId, ReaddirProc, {.times = 9, .delayMillis = 1100});
+  }
+  const int before = Calls(ReaddirProc);
+  char part[4096];
+  while (getdents64(dir, part, sizeof part) > 0) continue;
+  EXPECT_EQ(Calls(ReaddirProc) - before, 1);
+  close(dir);
+}
+
 // The server lists the new files behind all others.
 TEST_F(Programs, FilesThatAreReplacedWhileTheyAreListedComeOnce) {
   ASSERT_EQ(Run("mkdir dir; touch dir/{1..98}"), 0);
