@@ -123,6 +123,9 @@ int Verdict::OnNoMaster() {
            CALL_ARGS);
   }
   if (!CountTry()) return EAGAIN;
+  if (Impatience::CanDoWithout()) {
+    return cache.ForgetOldLocation(fid.cid()) ? NoMasterForContainer : Final(EAGAIN);
+  }
   cache.RemoveEntryForCid(fid.cid());
   RandomBackoff(__LINE__);
   return NoMasterForContainer;
@@ -151,7 +154,7 @@ int Verdict::OnStale() {
 int Verdict::OnServerRetry() {
   GTRACE(Client, ERROR, "Received ErrServerRetry err in response to rpc " CALL_TEXT, CALL_ARGS);
   if (!CountTry()) return EAGAIN;
-  if (!isUpdate && NobodyLeft()) return Final(EAGAIN);
+  if (Impatience::CanDoWithout() || (!isUpdate && NobodyLeft())) return Final(EAGAIN);
   Backoff(__LINE__);
   const bool isWrite = program == FileServerProgramId &&
                        (procedure == FileWriteProc || procedure == FileWriteMCProc);
@@ -167,7 +170,7 @@ int Verdict::OnFailure(int code, bool refused) {
   if (isUpdate) return OnFailedUpdate(code, refused);
   if (Impatience::IsOn() && code == ETIMEDOUT) {
     cache.MarkSlow(serverId);  // it may still be well
-    if (!Impatience::NeedsAnswer() && !cache.HasQuickServer(fid.cid())) return Final(EAGAIN);
+    if (Impatience::CanDoWithout() && !cache.HasQuickServer(fid.cid())) return Final(EAGAIN);
   } else {
     cache.RemoveServer(fid.cid(), false, serverId);
   }

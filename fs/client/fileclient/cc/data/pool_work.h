@@ -33,6 +33,8 @@ class PoolWork {
 
   // May also be called on a worker of the same pool.
   void Wait();
+  // Waits no longer than this. Answers whether the function has returned.
+  bool EndsWithin(int millis) const { return !item_ || item_->EndsWithin(millis); }
 
  private:
   AsyncReqBuffer* item_;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -50,6 +51,11 @@ class AsyncReqBuffer final : public WriteBuffer {
   ServerName Server() override { return server_(); }
   // Returns once the function has returned.
   void WaitOnCompletion();
+  // Waits no longer than this. Answers whether the function has returned.
+  bool EndsWithin(int millis) {
+    std::unique_lock lock(mtx_);
+    return cv_.wait_for(lock, std::chrono::milliseconds(millis), [this] { return done_; });
+  }
 
  private:
   ~AsyncReqBuffer() = default;

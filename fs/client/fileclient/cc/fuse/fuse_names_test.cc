@@ -5,12 +5,14 @@
 #include <chrono>
 #include <future>
 #include <set>
+#include <thread>
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/fuse/fuse_testing.h"
 #include "fs/client/fileclient/cc/location/locationsettings.h"
 #include "fs/client/fileclient/cc/location/standin_testing.h"
 #include "fs/client/fileclient/cc/paths/api_support.h"
+#include "fs/client/fileclient/cc/paths/clients.h"
 #include "fs/common/stats.h"
 #include "testing/cluster/tables/table_service.h"
 
@@ -527,15 +529,20 @@ class SlowVolume : public FuseTest {
   // The clock goes faster: to the client these are 1.4 s and 3.7 s, or more.
   static constexpr int Busy = 600, VeryBusy = 1600;
 
-  // Looks a name up while the two servers answer late. Answers the code, or -1 after 30 seconds.
+  // Looks a name up while the two servers answer late, or if it is null, lists the directory.
+  // Answers the code, or -1 after 30 seconds.
   int LookUp(hdfsFS fs, const char* name, int firstDelay, int secondDelay) {
     for (const auto& [server, delay] : {std::pair{1, firstDelay}, {2, secondDelay}}) {
       if (!delay) continue;
       cluster_.server(server).Inject(FileServerProgramId, GetattrProc,
                                      {.times = 9, .delayMillis = delay});
     }
-    auto found =
-        std::async(std::launch::async, [&] { return lookup_ll(fs, &here_, name, &fid_, &attr_); });
+    auto found = std::async(std::launch::async, [&] {
+      if (name) return lookup_ll(fs, &here_, name, &fid_, &attr_);
+      int count = 0;
+      hdfsFreeFileInfo(hdfsListDirectory(fs, dir_.c_str(), &count), count);
+      return count ? 0 : ENOENT;
+    });
     bool inTime = false;
     for (int millis = 0; millis < 30'000 && !inTime; millis += 100) {
       PassRpcTime();
@@ -581,10 +588,6 @@ TEST_F(SlowVolume, HoldsUpNoDirectoryAboveItAndKeepsItsRights) {
     FuseFid made = {};
     EXPECT_EQ(mkdir_ll(fs, &fid_, c.what, 0, 0755, true, &made, &attr_), 0);
   }
-  // The next look doesn't wait again.
-  const int calls = CallsOfFirst();
-  EXPECT_EQ(LookUp(fs_, "slow", Hangs, Hangs), 0);
-  EXPECT_EQ(CallsOfFirst(), calls);
   ASSERT_EQ(hdfsChmod(fs_, P("slow"), 0710), 0);
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(LookUp(fs_, "slow", Hangs, Hangs), 0);
@@ -592,9 +595,8 @@ TEST_F(SlowVolume, HoldsUpNoDirectoryAboveItAndKeepsItsRights) {
     world_.clock.Advance(5'000);
   }
   ASSERT_EQ(hdfsChmod(other_, P("slow"), 0706), 0);
-  // Now the second one answers again. The next look may still go to the first one.
-  for (int i = 0; i < 2; ++i) {
-    world_.clock.Advance(11'000);
+  // Now the second one answers again. The first looks may still be told what was known before.
+  for (int i = 0; i < 30 && stat_.st_mode != (S_IFDIR | 0706); ++i) {
     EXPECT_EQ(LookUp(fs_, "slow", Hangs, 0), 0);
   }
   EXPECT_EQ(stat_.st_mode, S_IFDIR | 0706);
@@ -603,9 +605,10 @@ TEST_F(SlowVolume, HoldsUpNoDirectoryAboveItAndKeepsItsRights) {
 }
 
 TEST_F(SlowVolume, LetsReadsPreferOtherServersForAMinute) {
-  for (const char* name : {"a", "b", "new"}) {
+  for (const char* name : {"a", "b", "c", "d", "e", "f", "g", "h"}) {
     cluster_.AddVolume({.name = name, .mountDir = Path(name)}, {1, 2});
   }
+  EXPECT_EQ(LookUp(fs_, nullptr, 0, 0), 0);
   EXPECT_EQ(LookUp(fs_, "a", Hangs, 0), 0);
   const int calls = CallsOfFirst();
   for (const char* name : {"a", "b"}) EXPECT_EQ(LookUp(fs_, name, 0, 0), 0);
@@ -615,8 +618,61 @@ TEST_F(SlowVolume, LetsReadsPreferOtherServersForAMinute) {
   EXPECT_EQ(CallsOfFirst(), calls + 1);
 
   world_.clock.Advance(61'000);
-  EXPECT_EQ(LookUp(fs_, "a", Hangs, Hangs), 0);
+  EXPECT_EQ(LookUp(fs_, nullptr, Hangs, Hangs), 0) << "a wait for each volume would add up";
+  cluster_.AddVolume({.name = "new", .mountDir = Path("new")}, {1, 2});
   EXPECT_EQ(LookUp(fs_, "new", Hangs, 0), 0) << "both are slow, so each must get a try";
+}
+
+TEST_F(SlowVolume, LateAnswersUndoNoChangeAndSurviveNoClient) {
+  cluster_.AddVolume({.name = "slow", .mountDir = Path("slow")}, {1, 2});
+  ASSERT_EQ(hdfsChmod(other_, P("slow"), 0777), 0);
+  const hdfsFS fs = hdfsConnectNewInstance("default", 0);
+  ClusterClient* const client = GetClientFromFS(fs);
+  for (const int delay : {0, Hangs}) {
+    EXPECT_EQ(LookUp(fs, "slow", delay, delay), 0);
+    world_.clock.Advance(5'000);
+  }
+  const auto beforeTheChange =
+      Change<GetattrResponse>([](auto* r) { r->mutable_attr()->set_mode(0777); });
+  Inject(GetattrProc, {.delayMillis = 300, .forge = beforeTheChange});
+  EXPECT_EQ(lookup_ll(fs, &here_, "slow", &fid_, &attr_), 0);
+  Heal();
+  ASSERT_EQ(hdfsChmod(fs, P("slow"), 0700), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  world_.clock.Advance(5'000);
+  Inject(GetattrProc, {.delayMillis = 1500, .status = ESRCH});
+  cluster_.rada().Inject(RadaProgramId, rada::ContainerLookupProc, {.delayMillis = Hangs});
+  EXPECT_EQ(lookup_ll(fs, &here_, "slow", &fid_, &attr_), 0);
+  EXPECT_EQ(stat_.st_mode, S_IFDIR | 0700);
+  hdfsDisconnect(fs);
+  auto closed = std::async(std::launch::async, [&] { return RemoveAndPurgeClient(client); });
+  EXPECT_EQ(closed.wait_for(std::chrono::seconds(10)), std::future_status::ready)
+      << "waits for the location service";
+  cluster_.rada().Heal();
+  cluster_.rada().EndDelays();
+}
+
+TEST_F(SlowVolume, HasTheTimeThatItsServersNeed) {
+  cluster_.AddVolume({.name = "slow", .mountDir = Path("slow")}, {1, 2});
+  for (const int delay : {0, Hangs}) EXPECT_EQ(LookUp(fs_, "slow", delay, delay), 0);
+  Inject(GetattrProc, {.times = 1000, .delayMillis = 150});
+  int names = 0, code = EBUSY;
+  for (int i = 0; i < 10 && code; ++i) {
+    code = getxattr_ll(fs_, &fid_, nullptr, nullptr, &names, 0, true);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  }
+  EXPECT_EQ(code, 0);
+}
+
+TEST_F(FuseTest, ALookFollowsAVolumeToItsNewServer) {
+  const int cid = cluster_.AddVolume({.name = "v", .mountDir = Path("v")}, {1});
+  ASSERT_EQ(lookup_ll(fs_, &here_, "v", &fid_, &attr_), 0);
+  cluster_.PlaceContainer(cid, {2});
+  ASSERT_EQ(hdfsChmod(other_, P("v"), 0711), 0);
+  cluster_.server(1).Inject(FileServerProgramId, GetattrProc, {.times = 9, .status = ESRCH});
+  world_.clock.Advance(5'000);
+  ASSERT_EQ(lookup_ll(fs_, &here_, "v", &fid_, &attr_), 0);
+  EXPECT_EQ(stat_.st_mode, S_IFDIR | 0711);
 }
 
 // The kernel checks rights by what it is told of the root. What it refuses never gets to wait.
@@ -630,17 +686,25 @@ TEST_F(FuseTest, AVolumeThatIsDownKeepsItsRights) {
   pathwalk_resp_t walked = {};
   ASSERT_EQ(Failure(pathwalk(other_, P("down/missing"), 0, &walked)), ENOENT);
   ASSERT_EQ(hdfsChmod(fs_, P("down"), 0713), 0);
-  cluster_.KillServer(2);
   const FuseFid volume = fid_;
+  int names = 0;
   const auto ask = [&](const std::function<int()>& call) {
     world_.clock.Advance(10'000);
     stat_ = {};
     auto answer = std::async(std::launch::async, call);
     const bool waits = answer.wait_for(std::chrono::seconds(10)) != std::future_status::ready;
     EXPECT_FALSE(waits);
+    cluster_.server(2).Heal();
     if (waits) cluster_.ReviveServer(2);
     return answer.get();
   };
+  for (const int later : {ESRCH, int{ServerAsksToRetry}}) {
+    cluster_.server(2).Inject(FileServerProgramId, GetattrProc,
+                              {.times = 1'000'000, .status = later});
+    EXPECT_EQ(ask([&] { return lookup_ll(fs_, &here_, "down", &fid_, &attr_); }), 0) << later;
+    EXPECT_EQ(stat_.st_mode, S_IFDIR | 0713u);
+  }
+  cluster_.KillServer(2);
   for (int i = 0; i < 2; ++i) {
     EXPECT_EQ(ask([&] { return lookup_ll(fs_, &here_, "up", &fid_, &attr_); }), 0);
     if (i > 0) {  // a refusal is for the one who asked
@@ -651,6 +715,8 @@ TEST_F(FuseTest, AVolumeThatIsDownKeepsItsRights) {
     EXPECT_EQ(stat_.st_mode, S_IFDIR | 0713u);
     EXPECT_EQ(ask([&] { return getattr_ll(fs_, &volume, &attr_, DEFAULT); }), 0);
     EXPECT_EQ(stat_.st_mode, S_IFDIR | 0713u);
+    EXPECT_EQ(ask([&] { return getxattr_ll(fs_, &volume, nullptr, nullptr, &names, 0, true); }),
+              EBUSY);
     EXPECT_EQ(ask([&] { return remove_ll(fs_, &here_, "down", &volume, false); }), EBUSY);
     // Later the client has seen many other files, and looks up anew where the volume is.
     for (uint32_t file = 0; file < InodeTab::MaxInodeCount; ++file) {

@@ -82,7 +82,8 @@ int access_ll(hdfsFS fs, const FuseFid* fid, int mask, bool isDir, int* allowed)
  * attributes, each with a zero behind it. `*length` receives the length of the whole. If `size` is
  * above 0, `*value` receives the text, which the caller frees: of the names as much as fits into
  * `size` bytes, but a value only if it fits whole, else NULL. If the attribute is missing, the code
- * is ENODATA (61). */
+ * is ENODATA (61). While a volume's servers are late, down or busy, the names of its root's
+ * attributes can't be read: EBUSY (16). */
 int getxattr_ll(hdfsFS fs, const FuseFid* fid, const char* name, char** value, int* length,
                 size_t size, bool list);
 int setxattr_ll(hdfsFS fs, const FuseFid* fid, const char* name, const char* value, size_t size);

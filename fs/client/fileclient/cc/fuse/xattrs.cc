@@ -4,6 +4,8 @@
 
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/fuse/face.h"
+#include "fs/client/fileclient/cc/location/impatience.h"
+#include "fs/client/fileclient/cc/names/server_attr.h"
 #include "fs/proto/fileserver.pb.h"
 
 using namespace vorl::fs;
@@ -23,11 +25,22 @@ struct Output {
   size_t size;
 };
 
+// `ls -l` of the folder above asks for the names of a volume's root, too, and bears EBUSY. So it
+// doesn't wait for servers that are late, down or busy.
+int AskForNames(ClusterClient* client, const FuseFid* fid, ListXAttrResponse* reply) {
+  const Fid file = FidOf(fid);
+  if (!file.IsRoot()) return client->ListXAttr(Msg(fid), reply);
+  if (ClientFileAttr attrs; AskForRootAttr(client, file, &attrs) == EAGAIN) return EBUSY;
+  const Impatience hurry;
+  const int err = client->ListXAttr(Msg(fid), reply);
+  return err == EAGAIN ? EBUSY : err;
+}
+
 int ListNames(ClusterClient* client, const FuseFid* fid, const Output& out) {
   GTRACE(LibHdfsApiSupport, DEBUG, " -- Enter FUSE support listxattr -- %llu.%llu.%llu",
          FUSE_FID_ARGS(fid));
   ListXAttrResponse reply;
-  if (const int err = client->ListXAttr(Msg(fid), &reply); err && err != ENOENT) return err;
+  if (const int err = AskForNames(client, fid, &reply); err && err != ENOENT) return err;
   size_t all = 0, at = 0;
   for (const std::string& name : reply.names()) all += name.size() + 1;
   if (const int err = out.size > 0 ? out.Allocate(std::min(all, out.size)) : 0) return err;
@@ -98,7 +111,7 @@ int getxattr_ll(hdfsFS fs, const FuseFid* fid, const char* name, char** value, i
   const auto read = [&](ClusterClient* client) {
     const Output out = {value, length, size};
     const int err = list ? ListNames(client, fid, out) : Get(client, fid, name, out);
-    if (err == ENODATA) {
+    if (err == ENODATA || err == EBUSY) {
       GTRACE(LibHdfsApiSupport, DEBUG, "rpc error %s(%lld) for file %llu.%llu.%llu", STRERROR(err),
              err, FUSE_FID_ARGS(fid));
     } else if (err) {

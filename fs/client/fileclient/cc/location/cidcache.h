@@ -92,7 +92,8 @@ class CidCache {
   int ValidNumFileServers(uint32_t cid);
   // Call this when a read in a hurry (impatience.h) has waited for the server in vain.
   void MarkSlow(int serverId) { servers_[serverId].markSlow(); }
-  // Whether the next read of the container goes to a server that isn't marked as slow.
+  // Whether the next read of the container goes to a server that isn't marked as slow. Also true if
+  // no server is known.
   bool HasQuickServer(uint32_t cid);
   // Whether the container belongs to a snapshot or a mirror. There may be no master then that takes
   // updates.
@@ -112,6 +113,9 @@ class CidCache {
   void HandleEnodevForCid(uint32_t cid, RpcBinding* binding, bool isUpdate, int serverId);
   // Call this if the cached location is out of date: removes it.
   void RemoveEntryForCid(uint32_t cid);
+  // Call this if the cached location may be out of date, and callers come again and again. Removes
+  // the location only if it is some seconds old, and answers whether it has done so.
+  bool ForgetOldLocation(uint32_t cid);
 
   // These store locations that the caller has learnt elsewhere, such as from a server's reply. They
   // answer a binding of the master if `isUpdate` is set, else of the first replica; null if there

@@ -61,9 +61,8 @@ int CidCache::ValidNumFileServers(uint32_t cid) {
 
 bool CidCache::HasQuickServer(uint32_t cid) {
   ContainerLocation location;
-  if (!cidTab_.Lookup(LocatedBy(cid), &location)) return false;
-  const int row = GetServerIndex(location, /*isUpdate=*/false);
-  return row != 0 && !servers_[row].isSlow();
+  if (!cidTab_.Lookup(LocatedBy(cid), &location)) return true;
+  return !servers_[GetServerIndex(location, /*isUpdate=*/false)].isSlow();
 }
 
 bool CidCache::IsSnapOrMirror(uint32_t cid) {
@@ -105,6 +104,15 @@ void CidCache::RemoveEntryForCid(uint32_t cid) {
   bool stays = false;
   cidTab_.Change(cid, [&stays](ContainerLocation* location) { return stays = location->noDelete; });
   if (!stays) volCache_.RemoveVolumeEntryForCid(cid);
+}
+
+bool CidCache::ForgetOldLocation(uint32_t cid) {
+  bool isOld = false;
+  cidTab_.Change(LocatedBy(cid), [&isOld](ContainerLocation* location) {
+    isOld = !location->noDelete && Clock::Get().WallSeconds() >= location->addedTime + 3;
+    return !isOld;
+  });
+  return isOld;
 }
 
 int CidCache::ReportNodeFailure(uint32_t cid, RpcBinding* binding, int serverId, bool refused) {

@@ -6,7 +6,8 @@ namespace vorl::fs {
 
 // While one of these lives, its thread doesn't wait for a container whose servers are all down: its
 // requests there fail with EAGAIN, also on a hard mount. A read asks three servers at most, one
-// right after the other. Each has three seconds, for a busy server may need as long.
+// right after the other. Each has three seconds, for a busy server may need as long. Unless the
+// caller needs an answer, a read also fails if a server asks to come again later.
 class Impatience {
  public:
   static constexpr int MaxTries = 3;
@@ -18,10 +19,11 @@ class Impatience {
   Impatience& operator=(const Impatience&) = delete;
 
   static bool IsOn() { return now_; }
-  static bool NeedsAnswer() { return now_->needsAnswer_; }
+  // Whether the caller does without an answer rather than wait for one.
+  static bool CanDoWithout() { return now_ && !now_->needsAnswer_; }
   // The time-out of a request that has failed so often. 0: the usual one.
   static uint64_t MaxMillis(int failures) {
-    return IsOn() && !(NeedsAnswer() && failures >= MaxTries - 1) ? 3000 : 0;
+    return CanDoWithout() || (IsOn() && failures < MaxTries - 1) ? 3000 : 0;
   }
 
  private:

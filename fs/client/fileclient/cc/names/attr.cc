@@ -1,8 +1,14 @@
 // Reading and changing attributes, and asking for rights.
 
+#include <algorithm>
+#include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <functional>
 #include <map>
+#include <memory>
 #include <mutex>
+#include <utility>
 
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
@@ -10,10 +16,11 @@
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
+#include "fs/client/fileclient/cc/data/pool_work.h"
+#include "fs/client/fileclient/cc/location/cidcache.h"
 #include "fs/client/fileclient/cc/location/impatience.h"
 #include "fs/client/fileclient/cc/names/fidcache.h"
 #include "fs/client/fileclient/cc/names/server_attr.h"
-#include "fs/common/clock.h"
 #include "fs/common/errors.h"
 #include "fs/common/trace/trace.h"
 #include "fs/proto/fileserver.pb.h"
@@ -23,39 +30,67 @@ namespace vorl::fs {
 // The attributes of volumes' roots as they were last known, by container. Owned by its client.
 class RootAttrs {
  public:
-  PlainFileAttr Of(const Fid& root) {
-    std::lock_guard<std::mutex> hold(mtx_);
-    return known_[root.cid()].attrs;
+  // Waits for the questions that have begun, a few seconds at most.
+  ~RootAttrs() {
+    closing_ = true;
+    for (auto& [cid, root] : roots_) root.question = nullptr;
   }
-  void Note(const Fid& root, const PlainFileAttr& attrs) {
+
+  PlainFileAttr Of(const Fid& fid) {
     std::lock_guard<std::mutex> hold(mtx_);
-    known_[root.cid()] = {attrs};
+    return roots_[fid.cid()].attrs;
   }
-  // Call this after the servers were asked, whatever they have answered.
-  void NoteLook(const Fid& root, bool wasLate) {
+  // Set `isAnswer` if the look itself has asked a quick server.
+  void Note(const Fid& fid, const PlainFileAttr& attrs, bool isAnswer = false) {
     std::lock_guard<std::mutex> hold(mtx_);
-    known_[root.cid()].lateMillis = wasLate ? Clock::Get().SteadyMillis() : 0;
+    Root& root = roots_[fid.cid()];
+    root.Note(attrs);
+    if (isAnswer) root.patience = Patience;
   }
-  // Whether to ask the servers. While they are late, only one look in ten seconds does so, or the
-  // looks would queue up.
-  bool IsTimeToAsk(const Fid& root) {
-    const uint64_t now = Clock::Get().SteadyMillis();
-    std::lock_guard<std::mutex> hold(mtx_);
-    Known& known = known_[root.cid()];
-    if (!known.attrs.valid || known.lateMillis == 0) return true;
-    if (now < known.lateMillis + 10'000) return false;
-    known.lateMillis = now;
-    return true;
-  }
+  // Call this if all known servers are marked as slow. Asks them on another thread. Waits a bit
+  // longer than they have needed last, or only for a moment if they haven't answered. Answers their
+  // code, and notes the attributes. If their answer comes later, this answers EAGAIN, and the next
+  // look knows the attributes.
+  int AskAside(ClusterClient* client, const Fid& fid);
 
  private:
-  struct Known {
+  using RealTime = std::chrono::steady_clock;
+  using Millis = std::chrono::milliseconds;
+  // How long a look waits for the servers: first, and if they haven't answered the last question.
+  static constexpr Millis Patience{100}, LittlePatience{20};
+
+  struct Question {
+    Question(std::function<int()> ask, Millis patience, const PoolTerms& terms)
+        : waitUntil(RealTime::now() + patience),
+          work([this, ask = std::move(ask)] { code = ask(); }, terms) {}
+
+    // Whether the servers have answered. Waits for that until `waitUntil`.
+    bool IsAnswered() const {
+      const auto rest = std::chrono::ceil<Millis>(waitUntil - RealTime::now());
+      return work.EndsWithin(std::max(rest, Millis(0)).count());
+    }
+
+    const RealTime::time_point waitUntil;
+    int code = EAGAIN;
+    PoolWork work;  // the last member, so it ends first
+  };
+  struct Root {
+    void Note(const PlainFileAttr& now) {
+      attrs = now;
+      ++numNotes;
+    }
+
     PlainFileAttr attrs;
-    uint64_t lateMillis = 0;  // when the servers were last late; 0: they weren't since
+    uint64_t numNotes = 0;
+    Millis patience = Patience;
+    std::shared_ptr<Question> question;  // the last one; null if there was none
   };
 
+  int Ask(ClusterClient* client, const Fid& fid, Root* root);
+
+  std::atomic<bool> closing_{false};
   std::mutex mtx_;
-  std::map<uint32_t, Known> known_;  // guarded by mtx_
+  std::map<uint32_t, Root> roots_;  // guarded by mtx_; no root is ever removed
 };
 
 RootAttrs* NewRootAttrs() {
@@ -96,6 +131,22 @@ int FetchAttr(ClusterClient* client, FidMsg* fid, const char* username, GetattrR
   GTRACE(Client, DEBUG, "<Exit DoGetAttr: fid %llu.%llu.%llu err %d", FID_ARGS(*fid), err);
   return err;
 }
+
+// Lets a read fail rather than ask the location service for another server, which might take long.
+class KnownServersOnly final : public RequestSteps {
+ public:
+  KnownServersOnly(ClusterClient* client, const Fid& fid) : client_(client), cid_(fid.cid()) {}
+
+  void AfterPolicy(const Attempt&, int* result, bool* again) override {
+    if (!*again || !client_->cidCache_.GetKnownBindings(cid_, /*isUpdate=*/false).empty()) return;
+    *again = false;
+    *result = EAGAIN;
+  }
+
+ private:
+  ClusterClient* const client_;
+  const uint32_t cid_;
+};
 
 // The steps around a truncation to `size` of a file that had `before` bytes.
 //
@@ -239,21 +290,76 @@ void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
   }
 }
 
-int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
+int RootAttrs::Ask(ClusterClient* client, const Fid& fid, Root* root) {
+  std::unique_lock<std::mutex> lock(mtx_);
+  const uint64_t before = root->numNotes;
+  lock.unlock();
+  // By now there may be a quick server, or none is known any more. Then the next look asks itself.
+  if (closing_ || client->cidCache_.HasQuickServer(fid.cid())) return EAGAIN;
+  const RealTime::time_point begun = RealTime::now();
+  const Impatience hurry;
+  KnownServersOnly steps(client, fid);
+  GetattrResponse reply;
+  const int err = SendGetattr(client, fid.ToMsg(), nullptr, "Getattr", &reply, false, &steps);
+  lock.lock();
+  // This client may have changed the attributes since it has asked for them.
+  if (err == 0 && root->numNotes == before) {
+    PlainFileAttr attrs;
+    GetAttrFromMsg(reply.attr(), &attrs);
+    attrs.fid = fid;
+    root->Note(attrs);
+  }
+  // The next answer may take as long as this one, or a bit longer.
+  const auto twice = std::chrono::ceil<Millis>(2 * (RealTime::now() - begun));
+  root->patience = err == EAGAIN ? LittlePatience : std::max(Patience, twice);
+  return err;
+}
+
+int RootAttrs::AskAside(ClusterClient* client, const Fid& fid) {
+  std::unique_lock<std::mutex> lock(mtx_);
+  Root& root = roots_[fid.cid()];
+  const std::shared_ptr<Question> last = root.question;
+  lock.unlock();
+  if (last && !last->IsAnswered()) return EAGAIN;
+
+  // The last answer may be older than this look. So there is a new question, for all the looks that
+  // have waited for the last one.
+  lock.lock();
+  const bool isOwn = root.question == last;
+  if (isOwn) {
+    // Not in the lane of the scans, so that the questions always get threads, too.
+    root.question = std::make_shared<Question>(
+        [=, this, root = &root] { return Ask(client, fid, root); }, root.patience,
+        PoolTerms{.lane = WriteQueue::Files, .server = {client, fid.cid()}, .pool = g_ScanQueue});
+  }
+  const std::shared_ptr<Question> question = root.question;
+  lock.unlock();
+  if (!question->IsAnswered()) return EAGAIN;
+  return isOwn || question->code == 0 ? question->code : EAGAIN;  // a refusal is only for the asker
+}
+
+int AskForRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
   RootAttrs& attrs = *client->rootAttrs_;
   FidMsg node = root.ToMsg();
-  int err = client->GetAttrFromCache(&node, fattr) == 0 ? 0 : EAGAIN;
-  if (err && attrs.IsTimeToAsk(root)) {
-    const Impatience hurry(/*needsAnswer=*/!attrs.Of(root).valid);
-    const uint64_t asked = Clock::Get().SteadyMillis();
-    err = client->GetAttr(&node, fattr);
-    // A look also fails if the servers are down. But that costs no time, so the next may try again.
-    const bool tookLong = Clock::Get().SteadyMillis() - asked >= Impatience::MaxMillis(0);
-    attrs.NoteLook(root, err == EAGAIN && tookLong);
+  const bool isCached = client->GetAttrFromCache(&node, fattr) == 0;
+  if (!isCached) {
+    const bool isKnown = attrs.Of(root).valid;
+    if (isKnown && !client->cidCache_.HasQuickServer(root.cid())) {
+      const int err = attrs.AskAside(client, root);
+      if (err == 0) static_cast<PlainFileAttr&>(*fattr) = attrs.Of(root);
+      return err;
+    }
+    const Impatience hurry(/*needsAnswer=*/!isKnown);
+    if (const int err = client->GetAttr(&node, fattr)) return err;
   }
-  if (err == 0) attrs.Note(root, *fattr);
+  attrs.Note(root, *fattr, /*isAnswer=*/!isCached);
+  return 0;
+}
+
+int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
+  const int err = AskForRootAttr(client, root, fattr);
   if (err != EAGAIN) return err;
-  const PlainFileAttr known = attrs.Of(root);  // another thread may have learnt them meanwhile
+  const PlainFileAttr known = client->rootAttrs_->Of(root);
   if (!known.valid) return err;
   static_cast<PlainFileAttr&>(*fattr) = known;
   return 0;
@@ -339,7 +445,10 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
     RefreshAttrs(this, *fid, /*truncated=*/true);
   }
   if (retAttr) itab_->NoteAttrs(*fid, reply.attr(), asked, retAttr);
-  if (ClientFileAttr now; Fid(*fid).IsRoot()) GetRootAttr(this, *fid, &now);  // remembers them
+  if (ClientFileAttr now; Fid(*fid).IsRoot()) {
+    itab_->NoteAttrs(*fid, reply.attr(), asked, &now);
+    rootAttrs_->Note(*fid, now);
+  }
   GTRACE(Client, DEBUG, "Setattr: exit %lld", 0);
   return 0;
 }

@@ -32,6 +32,9 @@ int GetAttrOfServer(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr
 // Doesn't wait long for a server that hangs either, unless no attributes are known and no server
 // answers.
 int GetRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr);
+// Does the same, but doesn't fall back on what was last known: while the volume's servers are late,
+// down or busy, the answer is EAGAIN.
+int AskForRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr);
 
 // Call this after a change whose outcome isn't known. Asks the server for the file's attributes,
 // and caches them. Set `truncated` if the file may have been truncated: then bytes that were
