@@ -51,7 +51,10 @@ template <class Body>
 int InCall(Body body) {
   pthread_testcancel();
   const NoCancellation untilItReturns;
-  return CodeOf(body);
+  const int before = errno;
+  const int code = CodeOf(body);
+  if (code == 0) errno = before;  // Go programs take any change for a failure
+  return code;
 }
 
 }  // namespace vorl::fs

@@ -84,6 +84,8 @@ class Inode : public ListLink<Inode> {
     uint64_t minSeen;
   };
   Changes changes() const;
+  // Takes no lock, for each read asks it.
+  uint64_t version() const { return version_; }
   void NoteChangeFrom(uint64_t offset);
 
   // For write buffers. BufferBegun is called before a buffer's bytes count for the file's size, and
@@ -191,7 +193,7 @@ class Inode : public ListLink<Inode> {
   PlainFileAttr fattr_;
   std::string name_;
   uint32_t lastTouched_ = 0;  // seconds since the epoch
-  uint64_t version_ = 0;
+  std::atomic<uint64_t> version_{0};
   uint64_t since_ = 0;
   uint64_t minSeen_ = UINT64_MAX;
   uint64_t lastUpdateTime_ = 0;

@@ -89,16 +89,17 @@ ssize_t read_ll(hdfsFS fs, hdfsFile file, iovec* iov, int* count, uint64_t offse
     GTRACE(LibHdfsApiSupport, INFO,
            "Exit read_ll: offset %llu length %llu bytesread %lld error %d pread %d", offset, length,
            std::max<int64_t>(bytes, -1), std::max<int64_t>(-bytes, 0), *readMode);
-    if (bytes == 0) errno = 0;
     return bytes;
   };
-  return Count(Half::ByFid, fs, file,
-               {{fs, "read_ll: File client object is NULL"},
-                Stream(file, "read_ll: File handle is NULL"),
-                {iov, "read_ll: iovecs is NULL"},
-                Reads(file),
-                count && eof && pages && readMode},
-               read);
+  const ssize_t result = Count(Half::ByFid, fs, file,
+                               {{fs, "read_ll: File client object is NULL"},
+                                Stream(file, "read_ll: File handle is NULL"),
+                                {iov, "read_ll: iovecs is NULL"},
+                                Reads(file),
+                                count && eof && pages && readMode},
+                               read);
+  if (result == 0) errno = 0;  // at the end of the file a daemon may look at it
+  return result;
 }
 
 void release_pages(hdfsFile file, void** pages, int count, int readMode) {

@@ -44,6 +44,9 @@ struct Listing {
              name.c_str());
       return nullptr;
     }
+    // Each file may have an owner and a group of its own. Only -Xcheck:jni wants to know that, and
+    // 65,536 is the most that it accepts.
+    env->EnsureLocalCapacity(std::min<size_t>(2 * entries.size() + 32, 65'536));
     std::string path = name.c_str();
     if (!path.ends_with('/')) path += '/';
     const size_t nameBegins = path.size();

@@ -41,10 +41,10 @@ jstring addSympath(JNIEnv* env, ClusterClient* client, const Fid& link) {
 }
 
 template <class Key, class Make>
-jobject Once(JNIEnv* env, std::unordered_map<Key, JavaGlobal>* made, Key key, Make make) {
-  JavaGlobal& text = (*made)[key];
-  if (!text) text = JavaGlobal(env, JavaLocal<jstring>(env, make(env, key)));
-  return text.get();
+jobject Once(JNIEnv* env, std::unordered_map<Key, JavaLocal<jstring>>* made, Key key, Make make) {
+  const auto found = made->find(key);
+  if (found != made->end()) return found->second;
+  return made->emplace(key, JavaLocal<jstring>(env, make(env, key))).first->second;
 }
 
 }  // namespace

@@ -39,8 +39,8 @@ class FileStatusMaker {
   const jstring authority_;
   const FullConstructor* full_ = nullptr;
   const LiteConstructor* lite_ = nullptr;
-  std::unordered_map<int, JavaGlobal> owners_, groups_;
-  std::unordered_map<const char*, JavaGlobal> words_;
+  std::unordered_map<int, JavaLocal<jstring>> owners_, groups_;
+  std::unordered_map<const char*, JavaLocal<jstring>> words_;
 };
 
 // Makes an InodeAttributes object for an open file. Answers null if `inode` is null.

@@ -147,6 +147,9 @@ TEST_F(Paths, BadArgumentsAndMissingPaths) {
     errno = EDOM;
     EXPECT_EQ(c.call(), c.code) << c.what;
   }
+  errno = EDOM;
+  EXPECT_EQ(hdfsGetDefaultBlockSizeAtPath(fs, "gone"), 256 << 20);
+  EXPECT_EQ(errno, EDOM) << "a success leaves it alone";
   EXPECT_EQ(hdfsFlush(fs, out), 0);
   EXPECT_EQ(hdfsTell(fs, in), 0);
   EXPECT_EQ(hdfsTell(fs, out), 5);

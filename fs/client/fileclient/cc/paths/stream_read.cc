@@ -308,12 +308,12 @@ uint64_t InodePlus::BytesFrom(uint64_t position) const {
 bool InodePlus::IsCurrentLocked(const Page& page) const {
   if (page.state_ != Page::Valid) return false;
   if (Clock::Get().WallSeconds() - page.fetchTime_ > CurrentForSeconds) return false;
+  if (page.version_ == inode_->version()) return true;
   // A page that isn't full also tells where the file ends. So it is out of date after any change,
   // even one behind the page.
   const Inode::Changes changes = inode_->changes();
-  return page.version_ == changes.version ||
-         (page.validLen_ == BlockSize && page.version_ >= changes.since &&
-          (page.pageId_ + 1) * BlockSize <= changes.minSeen);
+  return page.validLen_ == BlockSize && page.version_ >= changes.since &&
+         (page.pageId_ + 1) * BlockSize <= changes.minSeen;
 }
 
 // Takes free pages for a range that begins at the start of a page. Stops before the first page of
