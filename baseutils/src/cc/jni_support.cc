@@ -40,7 +40,7 @@ std::u16string DecodeForJava(std::string_view text) {
   while (!text.empty()) {
     const char32_t c = TakeCharacter(&text);
     if (c < 0x10000) {
-      units.push_back(c);
+      units.push_back(static_cast<char16_t>(c));
     } else {
       units.push_back(0xD800 | (c - 0x10000) >> 10);
       units.push_back(0xDC00 | (c & 0x3FF));
