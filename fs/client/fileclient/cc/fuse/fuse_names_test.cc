@@ -664,9 +664,52 @@ TEST_F(SlowVolume, HasTheTimeThatItsServersNeed) {
   EXPECT_EQ(code, 0);
 }
 
+TEST_F(SlowVolume, IsntAskedAnewByEachListing) {
+  cluster_.AddVolume({.name = "slow", .mountDir = Path("slow")}, {1, 2});
+  for (const int delay : {0, Hangs}) EXPECT_EQ(LookUp(fs_, "slow", delay, delay), 0);
+  int calls = -1;
+  for (int i = 0; i < 20 && calls != Calls(GetattrProc); ++i) {
+    calls = Calls(GetattrProc);
+    int count = 0;
+    hdfsFreeFileInfo(hdfsListDirectory(fs_, dir_.c_str(), &count), count);
+  }
+  EXPECT_EQ(calls, Calls(GetattrProc)) << "the cache has them";
+}
+
+TEST_F(SlowVolume, TellsEachUserWhatTheServersTellHim) {
+  cluster_.AddVolume({.name = "slow", .mountDir = Path("slow")}, {1});
+  for (const int delay : {0, Hangs}) EXPECT_EQ(LookUp(fs_, "slow", delay, delay), 0);
+  cluster_.server(1).Handle<GetattrRequest, GetattrResponse>(
+      FileServerProgramId, GetattrProc,
+      [](const GetattrRequest& request, GetattrResponse* reply) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(400));
+        reply->set_status(request.creds().uid() == Ann ? EACCES : 0);
+        reply->mutable_attr()->set_type(FTDirectory);
+        reply->mutable_attr()->set_mode(0712);
+      },
+      standin::Run::OnOwnThread);
+  // The first answer comes too late for its look. Then the looks have time for two answers.
+  for (int i = 0; i < 100 && stat_.st_mode != (S_IFDIR | 0712); ++i) {
+    EXPECT_EQ(lookup_ll(fs_, &here_, "slow", &fid_, &attr_), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+  std::vector<std::future<int>> looks;
+  for (int i = 0; i < 10; ++i) {
+    looks.push_back(std::async(std::launch::async, [&, isAnn = i % 2 == 1] {
+      if (isAnn) fusePopulateUserInfo(fs_, Ann, Ann, 0);
+      FuseFid fid = {};
+      FuseFileAttr attr = {};
+      const int err = lookup_ll(fs_, &here_, "slow", &fid, &attr);
+      return err ? err : static_cast<int>(attr.stbuf.st_mode & 0777);
+    }));
+  }
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(looks[i].get(), i % 2 == 1 ? EACCES : 0712);
+}
+
 TEST_F(FuseTest, ALookFollowsAVolumeToItsNewServer) {
   const int cid = cluster_.AddVolume({.name = "v", .mountDir = Path("v")}, {1});
   ASSERT_EQ(lookup_ll(fs_, &here_, "v", &fid_, &attr_), 0);
+  world_.clock.SetWallMillis(world_.clock.WallMillis() - 3'600'000);  // somebody sets it back
   cluster_.PlaceContainer(cid, {2});
   ASSERT_EQ(hdfsChmod(other_, P("v"), 0711), 0);
   cluster_.server(1).Inject(FileServerProgramId, GetattrProc, {.times = 9, .status = ESRCH});

@@ -109,7 +109,7 @@ void CidCache::RemoveEntryForCid(uint32_t cid) {
 bool CidCache::ForgetOldLocation(uint32_t cid) {
   bool isOld = false;
   cidTab_.Change(LocatedBy(cid), [&isOld](ContainerLocation* location) {
-    isOld = !location->noDelete && Clock::Get().WallSeconds() >= location->addedTime + 3;
+    isOld = !location->noDelete && Clock::Get().WallSeconds() - location->addedTime >= 3;
     return !isOld;
   });
   return isOld;

@@ -49,9 +49,9 @@ class RootAttrs {
   }
   // Call this if all known servers are marked as slow. Asks them on another thread. Waits a bit
   // longer than they have needed last, or only for a moment if they haven't answered. Answers their
-  // code, and notes the attributes. If their answer comes later, this answers EAGAIN, and the next
-  // look knows the attributes.
-  int AskAside(ClusterClient* client, const Fid& fid);
+  // code, and fills `fattr`. If their answer comes later, this answers EAGAIN, and the next look
+  // knows the attributes.
+  int AskAside(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr);
 
  private:
   using RealTime = std::chrono::steady_clock;
@@ -315,7 +315,8 @@ int RootAttrs::Ask(ClusterClient* client, const Fid& fid, Root* root) {
   return err;
 }
 
-int RootAttrs::AskAside(ClusterClient* client, const Fid& fid) {
+int RootAttrs::AskAside(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr) {
+  const WriteStamp asked = client->itab_->Stamp();
   std::unique_lock<std::mutex> lock(mtx_);
   Root& root = roots_[fid.cid()];
   const std::shared_ptr<Question> last = root.question;
@@ -335,7 +336,20 @@ int RootAttrs::AskAside(ClusterClient* client, const Fid& fid) {
   const std::shared_ptr<Question> question = root.question;
   lock.unlock();
   if (!question->IsAnswered()) return EAGAIN;
-  return isOwn || question->code == 0 ? question->code : EAGAIN;  // a refusal is only for the asker
+  if (!isOwn && question->code != EAGAIN) {
+    // The servers answer. But they may tell each user something else.
+    const Impatience hurry;
+    FidMsg node = fid.ToMsg();
+    return client->DoGetAttr(&node, fattr);
+  }
+  if (question->code == 0) {
+    ClientFileAttr now;
+    static_cast<PlainFileAttr&>(now) = Of(fid);
+    static_cast<PlainFileAttr&>(*fattr) = now;
+    client->itab_->CreateOrUpdate(
+        fid, {.fattr = &now, .asked = asked, .touch = true, .updateIfCreated = true});
+  }
+  return question->code;
 }
 
 int AskForRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr) {
@@ -345,9 +359,7 @@ int AskForRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr
   if (!isCached) {
     const bool isKnown = attrs.Of(root).valid;
     if (isKnown && !client->cidCache_.HasQuickServer(root.cid())) {
-      const int err = attrs.AskAside(client, root);
-      if (err == 0) static_cast<PlainFileAttr&>(*fattr) = attrs.Of(root);
-      return err;
+      return attrs.AskAside(client, root, fattr);
     }
     const Impatience hurry(/*needsAnswer=*/!isKnown);
     if (const int err = client->GetAttr(&node, fattr)) return err;
