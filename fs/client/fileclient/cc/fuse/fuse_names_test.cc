@@ -2,6 +2,7 @@
 
 #include <sys/sysmacros.h>
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <set>
@@ -704,6 +705,37 @@ TEST_F(SlowVolume, TellsEachUserWhatTheServersTellHim) {
     }));
   }
   for (int i = 0; i < 10; ++i) EXPECT_EQ(looks[i].get(), i % 2 == 1 ? EACCES : 0712);
+}
+
+TEST_F(SlowVolume, TellsALookNoAnswerFromBeforeIt) {
+  cluster_.AddVolume({.name = "slow", .mountDir = Path("slow")}, {1});
+  for (const int delay : {0, Hangs}) EXPECT_EQ(LookUp(fs_, "slow", delay, delay), 0);
+  std::atomic<mode_t> mode = 0700;
+  cluster_.server(1).Handle<GetattrRequest, GetattrResponse>(
+      FileServerProgramId, GetattrProc,
+      [&](const GetattrRequest&, GetattrResponse* reply) {
+        reply->set_status(0);
+        reply->mutable_attr()->set_type(FTDirectory);
+        reply->mutable_attr()->set_mode(mode);
+        std::this_thread::sleep_for(std::chrono::milliseconds(400));
+      },
+      standin::Run::OnOwnThread);
+  EXPECT_EQ(lookup_ll(fs_, &here_, "slow", &fid_, &attr_), 0);
+  std::this_thread::sleep_for(std::chrono::milliseconds(600));  // now looks wait long enough
+  std::atomic<bool> done = false;
+  std::thread lists([&] {
+    for (int count = 0; !done; std::this_thread::sleep_for(std::chrono::milliseconds(5))) {
+      hdfsFreeFileInfo(hdfsListDirectory(fs_, dir_.c_str(), &count), count);
+    }
+  });
+  for (int i = 0; i < 8; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(60 * i % 200));
+    ++mode;
+    EXPECT_EQ(lookup_ll(fs_, &here_, "slow", &fid_, &attr_), 0);
+    EXPECT_EQ(stat_.st_mode, S_IFDIR | mode);
+  }
+  done = true;
+  lists.join();
 }
 
 TEST_F(FuseTest, ALookFollowsAVolumeToItsNewServer) {

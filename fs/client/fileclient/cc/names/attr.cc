@@ -41,11 +41,18 @@ class RootAttrs {
     return roots_[fid.cid()].attrs;
   }
   // Set `isAnswer` if the look itself has asked a quick server.
-  void Note(const Fid& fid, const PlainFileAttr& attrs, bool isAnswer = false) {
+  void Note(const Fid& fid, const PlainFileAttr& attrs, bool isAnswer) {
     std::lock_guard<std::mutex> hold(mtx_);
     Root& root = roots_[fid.cid()];
-    root.Note(attrs);
+    root.attrs = attrs;
     if (isAnswer) root.patience = Patience;
+  }
+  // Call this when this client has changed them.
+  void NoteChange(const Fid& fid, const PlainFileAttr& attrs) {
+    std::lock_guard<std::mutex> hold(mtx_);
+    Root& root = roots_[fid.cid()];
+    root.attrs = attrs;
+    ++root.numChanges;
   }
   // Call this if all known servers are marked as slow. Asks them on another thread. Waits a bit
   // longer than they have needed last, or only for a moment if they haven't answered. Answers their
@@ -60,9 +67,9 @@ class RootAttrs {
   static constexpr Millis Patience{100}, LittlePatience{20};
 
   struct Question {
-    Question(std::function<int()> ask, Millis patience, const PoolTerms& terms)
+    Question(std::function<int(PlainFileAttr*)> ask, Millis patience, const PoolTerms& terms)
         : waitUntil(RealTime::now() + patience),
-          work([this, ask = std::move(ask)] { code = ask(); }, terms) {}
+          work([this, ask = std::move(ask)] { code = ask(&attrs); }, terms) {}
 
     // Whether the servers have answered. Waits for that until `waitUntil`.
     bool IsAnswered() const {
@@ -72,21 +79,17 @@ class RootAttrs {
 
     const RealTime::time_point waitUntil;
     int code = EAGAIN;
-    PoolWork work;  // the last member, so it ends first
+    PlainFileAttr attrs;  // if the code is 0
+    PoolWork work;        // the last member, so it ends first
   };
   struct Root {
-    void Note(const PlainFileAttr& now) {
-      attrs = now;
-      ++numNotes;
-    }
-
     PlainFileAttr attrs;
-    uint64_t numNotes = 0;
+    uint64_t numChanges = 0;
     Millis patience = Patience;
     std::shared_ptr<Question> question;  // the last one; null if there was none
   };
 
-  int Ask(ClusterClient* client, const Fid& fid, Root* root);
+  int Ask(ClusterClient* client, const Fid& fid, Root* root, PlainFileAttr* attrs);
 
   std::atomic<bool> closing_{false};
   std::mutex mtx_;
@@ -290,9 +293,9 @@ void RefreshAttrs(ClusterClient* client, const Fid& fid, bool truncated) {
   }
 }
 
-int RootAttrs::Ask(ClusterClient* client, const Fid& fid, Root* root) {
+int RootAttrs::Ask(ClusterClient* client, const Fid& fid, Root* root, PlainFileAttr* attrs) {
   std::unique_lock<std::mutex> lock(mtx_);
-  const uint64_t before = root->numNotes;
+  const uint64_t before = root->numChanges;
   lock.unlock();
   // By now there may be a quick server, or none is known any more. Then the next look asks itself.
   if (closing_ || client->cidCache_.HasQuickServer(fid.cid())) return EAGAIN;
@@ -302,12 +305,15 @@ int RootAttrs::Ask(ClusterClient* client, const Fid& fid, Root* root) {
   GetattrResponse reply;
   const int err = SendGetattr(client, fid.ToMsg(), nullptr, "Getattr", &reply, false, &steps);
   lock.lock();
-  // This client may have changed the attributes since it has asked for them.
-  if (err == 0 && root->numNotes == before) {
-    PlainFileAttr attrs;
-    GetAttrFromMsg(reply.attr(), &attrs);
-    attrs.fid = fid;
-    root->Note(attrs);
+  if (err == 0) {
+    GetAttrFromMsg(reply.attr(), attrs);
+    attrs->fid = fid;
+    // This client may have changed the attributes since it has asked for them.
+    if (root->numChanges == before) {
+      root->attrs = *attrs;
+    } else {
+      *attrs = root->attrs;
+    }
   }
   // The next answer may take as long as this one, or a bit longer.
   const auto twice = std::chrono::ceil<Millis>(2 * (RealTime::now() - begun));
@@ -330,7 +336,8 @@ int RootAttrs::AskAside(ClusterClient* client, const Fid& fid, ClientFileAttr* f
   if (isOwn) {
     // Not in the lane of the scans, so that the questions always get threads, too.
     root.question = std::make_shared<Question>(
-        [=, this, root = &root] { return Ask(client, fid, root); }, root.patience,
+        [=, this, root = &root](PlainFileAttr* attrs) { return Ask(client, fid, root, attrs); },
+        root.patience,
         PoolTerms{.lane = WriteQueue::Files, .server = {client, fid.cid()}, .pool = g_ScanQueue});
   }
   const std::shared_ptr<Question> question = root.question;
@@ -344,7 +351,7 @@ int RootAttrs::AskAside(ClusterClient* client, const Fid& fid, ClientFileAttr* f
   }
   if (question->code == 0) {
     ClientFileAttr now;
-    static_cast<PlainFileAttr&>(now) = Of(fid);
+    static_cast<PlainFileAttr&>(now) = question->attrs;
     static_cast<PlainFileAttr&>(*fattr) = now;
     client->itab_->CreateOrUpdate(
         fid, {.fattr = &now, .asked = asked, .touch = true, .updateIfCreated = true});
@@ -459,7 +466,7 @@ int ClusterClient::SetAttr(const FidMsg* fid, const ClientFileAttr* fattr, bool 
   if (retAttr) itab_->NoteAttrs(*fid, reply.attr(), asked, retAttr);
   if (ClientFileAttr now; Fid(*fid).IsRoot()) {
     itab_->NoteAttrs(*fid, reply.attr(), asked, &now);
-    rootAttrs_->Note(*fid, now);
+    rootAttrs_->NoteChange(*fid, now);
   }
   GTRACE(Client, DEBUG, "Setattr: exit %lld", 0);
   return 0;
