@@ -69,8 +69,8 @@ struct TestCall : RpcWorkArea {
   int code = -1;
 };
 
-// Answers a listening socket. If `*port` is 0, it receives a free one.
-int ListenAt(uint32_t ip, uint16_t* port) {
+// Answers a socket that refuses all until it listens. If `*port` is 0, it receives a free one.
+int BindTo(uint32_t ip, uint16_t* port) {
   const int sock = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in me = {};
   me.sin_family = AF_INET;
@@ -79,7 +79,6 @@ int ListenAt(uint32_t ip, uint16_t* port) {
   socklen_t size = sizeof me;
   auto* address = reinterpret_cast<sockaddr*>(&me);
   EXPECT_EQ(bind(sock, address, size), 0);
-  EXPECT_EQ(listen(sock, 10), 0);
   getsockname(sock, address, &size);
   *port = ntohs(me.sin_port);
   return sock;
@@ -88,7 +87,8 @@ int ListenAt(uint32_t ip, uint16_t* port) {
 // A server at two addresses.
 class Peer {
  public:
-  explicit Peer(uint32_t listensAt = INADDR_ANY) : listener_(ListenAt(listensAt, &port)) {
+  explicit Peer(uint32_t ip = INADDR_ANY, uint16_t port = 0) : listener_(BindTo(ip, &port)) {
+    EXPECT_EQ(listen(listener_, 10), 0);
     const uint32_t ips[] = {Localhost, Localhost + 1};
     binding = RpcBinding::GetBindingTo(2, ips, port);
   }
@@ -107,7 +107,6 @@ class Peer {
     }
   }
 
-  uint16_t port = 0;
   RpcBinding* binding;
 
  private:
@@ -373,14 +372,17 @@ TEST(Connection, IsDialledAnewByTheNextCall) {
   RpcBinding::timeoutSeconds_ = 2;
   for (const auto& c : kCases) {
     SCOPED_TRACE(c.what);
-    Peer peer(c.refuses ? Localhost + 1 : INADDR_ANY);
+    uint16_t port = 0;
+    const int refusing = BindTo(Localhost, &port);
+    Peer peer = c.refuses ? Peer(Localhost + 1, port) : Peer();
     LosePackets(peer.listener(), true);
     std::string little = "little";
     TestCall first(1 | c.flag, &little), next(2, &little);
     peer.binding->NewCall(&first);
     Turn();
     usleep(3'200'000);
-    const int back = c.refuses ? ListenAt(Localhost, &peer.port) : dup(peer.listener());
+    const int back = c.refuses ? refusing : peer.listener();
+    EXPECT_EQ(listen(back, 10), 0);
     LosePackets(back, false);
     peer.binding->NewCall(&next);
     pollfd dialled = {back, POLLIN, 0};
@@ -388,7 +390,7 @@ TEST(Connection, IsDialledAnewByTheNextCall) {
     Turn();
     EXPECT_EQ(first.state_ == RpcWorkArea::State::WaitingForReply, c.dials > 0);
     peer.binding->CloseAllConnections(ECONNRESET);
-    close(back);
+    close(refusing);
   }
   RpcBinding::timeoutSeconds_ = RpcBinding::MaxTimeout;
 }

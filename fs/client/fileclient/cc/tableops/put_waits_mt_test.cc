@@ -275,8 +275,9 @@ TEST(Order, ATableWaitsForRoomOnlyWithWhatCouldFillTheQueue) {
         return put.wait_for(1ms) == std::future_status::ready || rig.puts().ServerOfRange("z", "z");
       };
       if (c.waits) std::this_thread::sleep_for(AWhile);
-      for (int i = 0; !c.waits && !goesOn() && i < 10'000; ++i) continue;
-      EXPECT_EQ(!c.waits, goesOn());
+      bool hasGoneOn = goesOn();
+      for (int i = 0; !c.waits && !hasGoneOn && i < 10'000; ++i) hasGoneOn = goesOn();
+      EXPECT_EQ(!c.waits, hasGoneOn);
       gate.Open();
       EXPECT_EQ(0, put.get());
       EXPECT_EQ(0, rig.Flush());
