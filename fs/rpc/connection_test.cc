@@ -89,6 +89,9 @@ class Peer {
  public:
   explicit Peer(uint32_t ip = INADDR_ANY, uint16_t port = 0) : listener_(BindTo(ip, &port)) {
     EXPECT_EQ(listen(listener_, 10), 0);
+    // Its connections outlive it. They mustn't keep the port from other tests.
+    const int on = 1;
+    setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     const uint32_t ips[] = {Localhost, Localhost + 1};
     binding = RpcBinding::GetBindingTo(2, ips, port);
   }
