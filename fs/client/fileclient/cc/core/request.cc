@@ -105,9 +105,14 @@ int RequestLoop::Run() {
     if (!std::exchange(isNamed, true)) {
       WorkerPool::GoOn(client.cidCache_.ServerOf(fid.cid(), asksMaster, fid.cinum()));
     }
-    const uint64_t start = timed ? Clock::Get().SteadyMillis() : 0;
+    const uint64_t start = timed || Impatience::IsOn() ? Clock::Get().SteadyMillis() : 0;
     if (steps && (err = steps->BeforeAttempt(&attempt))) return err;
     Transmit(&attempt);
+    // A host that is switched off, or drops connections, may cost as much time as one that hangs.
+    if (Impatience::IsOn() && attempt.err &&
+        (attempt.err == ETIMEDOUT || Clock::Get().SteadyMillis() - start >= 1000)) {
+      client.cidCache_.MarkSlow(attempt.serverId);
+    }
     if (IsContainerBusy(attempt.status)) busy.Set(fid.cid());
     bool again = false;
     const int result = steps && steps->EndsWith(&attempt) ? attempt.code() : Judge(attempt, &again);

@@ -168,8 +168,7 @@ int Verdict::OnFailure(int code, bool refused) {
   }
   if (first) TellError(code);
   if (isUpdate) return OnFailedUpdate(code, refused);
-  if (Impatience::IsOn() && code == ETIMEDOUT) {
-    cache.MarkSlow(serverId);  // it may still be well
+  if (Impatience::IsOn() && code == ETIMEDOUT) {  // it may still be well
     if (Impatience::CanDoWithout() && !cache.HasQuickServer(fid.cid())) return Final(EAGAIN);
   } else {
     cache.RemoveServer(fid.cid(), false, serverId);

@@ -536,7 +536,7 @@ class SlowVolume : public FuseTest {
     for (const auto& [server, delay] : {std::pair{1, firstDelay}, {2, secondDelay}}) {
       if (!delay) continue;
       cluster_.server(server).Inject(FileServerProgramId, GetattrProc,
-                                     {.times = 9, .delayMillis = delay});
+                                     {.times = 99, .delayMillis = delay, .drop = drops_});
     }
     auto found = std::async(std::launch::async, [&] {
       if (name) return lookup_ll(fs, &here_, name, &fid_, &attr_);
@@ -557,6 +557,8 @@ class SlowVolume : public FuseTest {
     return inTime ? code : -1;
   }
   int CallsOfFirst() { return cluster_.server(1).Calls(FileServerProgramId, GetattrProc); }
+
+  bool drops_ = false;  // whether late servers close the connection in place of an answer
 };
 
 TEST_F(SlowVolume, HoldsUpNoDirectoryAboveItAndKeepsItsRights) {
@@ -618,8 +620,12 @@ TEST_F(SlowVolume, LetsReadsPreferOtherServersForAMinute) {
   EXPECT_EQ(LookUp(fs_, "a", 0, 0), 0);
   EXPECT_EQ(CallsOfFirst(), calls + 1);
 
-  world_.clock.Advance(61'000);
-  EXPECT_EQ(LookUp(fs_, nullptr, Hangs, Hangs), 0) << "a wait for each volume would add up";
+  for (const bool drops : {true, false}) {
+    drops_ = drops;
+    world_.clock.Advance(61'000);
+    EXPECT_EQ(LookUp(fs_, nullptr, drops ? Busy : Hangs, drops ? Busy : Hangs), 0)
+        << "a wait for each volume would add up";
+  }
   cluster_.AddVolume({.name = "new", .mountDir = Path("new")}, {1, 2});
   EXPECT_EQ(LookUp(fs_, "new", Hangs, 0), 0) << "both are slow, so each must get a try";
 }

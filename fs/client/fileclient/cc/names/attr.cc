@@ -54,10 +54,10 @@ class RootAttrs {
     root.attrs = attrs;
     ++root.numChanges;
   }
-  // Call this if all known servers are marked as slow. Asks them on another thread. Waits a bit
-  // longer than they have needed last, or only for a moment if they haven't answered. Answers their
-  // code, and fills `fattr`. If their answer comes later, this answers EAGAIN, and the next look
-  // knows the attributes.
+  // Call this in a hurry, if all known servers are marked as slow. Asks them on another thread.
+  // Waits a bit longer than they have needed last, or only for a moment if they haven't answered.
+  // Answers their code, and fills `fattr`. If their answer comes later, this answers EAGAIN, and
+  // the next look knows the attributes.
   int AskAside(ClusterClient* client, const Fid& fid, ClientFileAttr* fattr);
 
  private:
@@ -345,9 +345,11 @@ int RootAttrs::AskAside(ClusterClient* client, const Fid& fid, ClientFileAttr* f
   if (!question->IsAnswered()) return EAGAIN;
   if (!isOwn && question->code != EAGAIN) {
     // The servers answer. But they may tell each user something else.
-    const Impatience hurry;
     FidMsg node = fid.ToMsg();
-    return client->DoGetAttr(&node, fattr);
+    const int err = client->DoGetAttr(&node, fattr);
+    // The cache has what the question was told. It may be out of date by now.
+    if (err == 0 && *fattr != question->attrs) client->itab_->OutdateAttrs(fid);
+    return err;
   }
   if (question->code == 0) {
     ClientFileAttr now;
@@ -365,10 +367,13 @@ int AskForRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr
   const bool isCached = client->GetAttrFromCache(&node, fattr) == 0;
   if (!isCached) {
     const bool isKnown = attrs.Of(root).valid;
-    if (isKnown && !client->cidCache_.HasQuickServer(root.cid())) {
-      return attrs.AskAside(client, root, fattr);
-    }
     const Impatience hurry(/*needsAnswer=*/!isKnown);
+    if (isKnown) {
+      CidCache& cache = client->cidCache_;
+      int server, err;  // looks the servers up, for they may be marked
+      if (!cache.GetBinding(root.cid(), /*isUpdate=*/false, &server, &err)) return err;
+      if (!cache.HasQuickServer(root.cid())) return attrs.AskAside(client, root, fattr);
+    }
     if (const int err = client->GetAttr(&node, fattr)) return err;
   }
   attrs.Note(root, *fattr, /*isAnswer=*/!isCached);
