@@ -35,7 +35,6 @@ struct ClientVolAttr {
 
 // The attributes that are copied without allocating.
 struct PlainFileAttr {
-  bool operator==(const PlainFileAttr&) const = default;
   bool IsTable() const {
     return fileType == FTKvstore && (filesubType == FSTKvTable || filesubType == FSTKvIndexTable);
   }

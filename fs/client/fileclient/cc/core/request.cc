@@ -109,7 +109,7 @@ int RequestLoop::Run() {
     if (steps && (err = steps->BeforeAttempt(&attempt))) return err;
     Transmit(&attempt);
     // A host that is switched off, or drops connections, may cost as much time as one that hangs.
-    if (Impatience::IsOn() && attempt.err &&
+    if (Impatience::IsOn() && attempt.err && !IsOfTicket(attempt.err) &&
         (attempt.err == ETIMEDOUT || Clock::Get().SteadyMillis() - start >= 1000)) {
       client.cidCache_.MarkSlow(attempt.serverId);
     }

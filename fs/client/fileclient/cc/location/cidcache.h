@@ -92,6 +92,7 @@ class CidCache {
   int ValidNumFileServers(uint32_t cid);
   // Call this when a read in a hurry (impatience.h) has waited for the server in vain.
   void MarkSlow(int serverId) { servers_[serverId].markSlow(); }
+  bool IsSlow(int serverId) const { return servers_[serverId].isSlow(); }
   // Whether the next read of the container goes to a server that isn't marked as slow. Also true if
   // no server is known.
   bool HasQuickServer(uint32_t cid);

@@ -13,6 +13,7 @@
 #include "fs/client/fileclient/cc/core/client.h"
 #include "fs/client/fileclient/cc/core/file_attr.h"
 #include "fs/client/fileclient/cc/core/request.h"
+#include "fs/client/fileclient/cc/core/ticket_monitor.h"
 #include "fs/client/fileclient/cc/data/fidmap.h"
 #include "fs/client/fileclient/cc/data/inodetab.h"
 #include "fs/client/fileclient/cc/data/pieces.h"
@@ -347,8 +348,12 @@ int RootAttrs::AskAside(ClusterClient* client, const Fid& fid, ClientFileAttr* f
     // The servers answer. But they may tell each user something else.
     FidMsg node = fid.ToMsg();
     const int err = client->DoGetAttr(&node, fattr);
-    // The cache has what the question was told. It may be out of date by now.
-    if (err == 0 && *fattr != question->attrs) client->itab_->OutdateAttrs(fid);
+    // The cache has what the question was told. Since then, another client may have changed rights.
+    const PlainFileAttr& cached = question->attrs;
+    if (err == 0 && (fattr->mode != cached.mode || fattr->uid != cached.uid ||
+                     fattr->gid != cached.gid || fattr->hasAce != cached.hasAce)) {
+      client->itab_->OutdateAttrs(fid);
+    }
     return err;
   }
   if (question->code == 0) {
@@ -371,8 +376,11 @@ int AskForRootAttr(ClusterClient* client, const Fid& root, ClientFileAttr* fattr
     if (isKnown) {
       CidCache& cache = client->cidCache_;
       int server, err;  // looks the servers up, for they may be marked
-      if (!cache.GetBinding(root.cid(), /*isUpdate=*/false, &server, &err)) return err;
-      if (!cache.HasQuickServer(root.cid())) return attrs.AskAside(client, root, fattr);
+      if (!cache.GetBinding(root.cid(), /*isUpdate=*/false, &server, &err)) {
+        if (client->securityEnabled_) TicketMonitor::LookIfFileWasRead();
+        return err;
+      }
+      if (cache.IsSlow(server)) return attrs.AskAside(client, root, fattr);
     }
     if (const int err = client->GetAttr(&node, fattr)) return err;
   }
