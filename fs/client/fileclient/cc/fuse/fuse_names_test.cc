@@ -620,14 +620,14 @@ TEST_F(SlowVolume, LetsReadsPreferOtherServersForAMinute) {
   EXPECT_EQ(LookUp(fs_, "a", 0, 0), 0);
   EXPECT_EQ(CallsOfFirst(), calls + 1);
 
-  for (const bool drops : {true, false}) {
-    drops_ = drops;
-    world_.clock.Advance(61'000);
-    EXPECT_EQ(LookUp(fs_, nullptr, drops ? Busy : Hangs, drops ? Busy : Hangs), 0)
-        << "a wait for each volume would add up";
-  }
+  world_.clock.Advance(61'000);
+  EXPECT_EQ(LookUp(fs_, nullptr, Hangs, Hangs), 0) << "a wait for each volume would add up";
   cluster_.AddVolume({.name = "new", .mountDir = Path("new")}, {1, 2});
   EXPECT_EQ(LookUp(fs_, "new", Hangs, 0), 0) << "both are slow, so each must get a try";
+
+  world_.clock.Advance(61'000);
+  drops_ = true;
+  EXPECT_EQ(LookUp(fs_, nullptr, 400, 400), 0) << "so would these, though no time-out ends them";
 }
 
 TEST_F(SlowVolume, LateAnswersUndoNoChangeAndSurviveNoClient) {
